@@ -162,7 +162,7 @@ void show_screen(std::uint32_t events, const ui_status_rec &status)
         show_mode(lamp_off, lamp_on);
         led_status_pattern(status);
         break;
-    case ui_mode_copy_waits:
+    case ui_mode_next_page:
         show_ready(lamp_blinks);
         break;
     default:

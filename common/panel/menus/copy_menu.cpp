@@ -67,7 +67,7 @@ constexpr panel_menu bar_menu = {.title = panel_text::custom,
                                  .items = bars,
                                  .get = get_bar,
                                  .set = set_brightness,
-                                 .has_numbers = false};
+                                 .has_levels = true};
 
 constexpr int any_bar = 0;  // marks the item that leads to the bars
 constexpr panel_menu_item luminosity_items[] = {

@@ -33,9 +33,8 @@ public:
     {
         if (!is_shown(place_))
             move(1);
-        if (menu.has_numbers)
+        if (!menu.has_levels)
             return;
-        // Levels begin at the present one.
         for (std::size_t i = 0; i < menu.items.size(); ++i)
             if (menu.items[i].value == menu.get())
                 place_ = static_cast<int>(i);
@@ -77,10 +76,10 @@ void draw(const panel_menu &menu, const menu_cursor &cursor)
 {
     std::array<char, 64> line;
     const char *text = panel_text_get(cursor.item().text);
-    if (menu.has_numbers)
-        std::snprintf(line.data(), line.size(), "%u.%s", cursor.number(), text);
-    else
+    if (menu.has_levels)
         std::snprintf(line.data(), line.size(), "%s", text);
+    else
+        std::snprintf(line.data(), line.size(), "%u.%s", cursor.number(), text);
     bool is_marked = menu.get && menu.get() == cursor.item().value;
     lcd_show_lines(panel_text_get(menu.title), {std::string_view{line.data()}, is_marked});
 }
@@ -111,7 +110,7 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
     start_guard start{menu};
     menu_cursor cursor{menu};
     // The up key goes to the item before, but among levels to the next higher one.
-    int up = menu.has_numbers ? -1 : 1;
+    int up = menu.has_levels ? 1 : -1;
     panel_screen screen{state, menu.is_question ? screen_is_question : screen_is_menu};
     while (screen.next()) {
         if (screen.events & menu.ending_events || (menu.is_question && screen.shows_error())) {

@@ -29,9 +29,9 @@ struct panel_menu {
     std::span<const panel_menu_item> items;
     int (*get)() = nullptr;  // the present choice
     void (*set)(int value) = nullptr;
-    // Without them, the items are levels: the menu begins at the present one, and the up key raises
-    // it.
-    bool has_numbers = true;
+    // The items are levels, such as of brightness, and have no numbers. The menu begins at the
+    // present one, and the up key raises it.
+    bool has_levels = false;
     // What the START key does, here and in the menus below.
     void (*start)() = nullptr;
 

@@ -33,7 +33,7 @@ protected:
     {
         unsigned number = 0;
         EXPECT_THAT(look(), testing::StartsWith(panel_text_get(menu.title)));
-        if (!menu.has_numbers)
+        if (menu.has_levels)
             return;
         for (const panel_menu_item &item : menu.items) {
             if (item.is_shown && !item.is_shown())
@@ -46,7 +46,7 @@ protected:
             if (item.text != panel_text::arabic) {
                 EXPECT_THAT(shown, testing::HasSubstr(std::to_string(number) + "." + text));
             }
-            ++found;
+            ++items_seen;
             if (item.submenu) {
                 press("ok");
                 walk(*item.submenu);
@@ -58,14 +58,14 @@ protected:
         EXPECT_THAT(look(), testing::HasSubstr("1."));
     }
 
-    int found = 0;  // items. A minimum shows that the walk has seen the menus below, too.
+    int items_seen = 0;  // a minimum shows that the walk has reached the menus below, too
 };
 
 TEST_F(MenuWalk, finds_every_item_of_the_main_menu)
 {
     press("menu");
     walk(main_menu);
-    EXPECT_GT(found, 80);
+    EXPECT_GT(items_seen, 80);
 }
 
 TEST_F(MenuWalk, finds_every_copy_setting)
@@ -78,7 +78,7 @@ TEST_F(MenuWalk, finds_every_copy_setting)
         press("ok");
         walk(copy_menu());
     }
-    EXPECT_GT(found, 60);
+    EXPECT_GT(items_seen, 60);
 }
 
 TEST(PaperMenu, offers_every_paper)
@@ -226,8 +226,7 @@ TEST_F(Menus, store_scan_settings)
     enter("Scan setting");
     enter("Resolution");
     enter("600dpi");
-    constexpr std::uint32_t index_of_600_dpi = 3;
-    EXPECT_EQ(ui_scan_config().dpi, index_of_600_dpi);
+    EXPECT_EQ(ui_scan_config().dpi, scan_600_dpi);
 }
 
 TEST_F(Menus, begin_at_the_middle_bar_when_the_brightness_is_automatic)
@@ -365,7 +364,8 @@ TEST_F(AddressMenus, choose_a_group_and_show_its_members)
     add_contact("Ann", "ann@example.org");
     add_contact("Bob", "bob@example.org");
     add_contact("Cid", "cid@example.org");
-    add_group("Outer", {2, 0});
+    constexpr std::uint8_t ann = 0, cid = 2;  // their places in the address book
+    add_group("Outer", {cid, ann});
     add_group("Nobody", {});
     enter("Scan to Email");
     enter("Group Email");
@@ -404,10 +404,11 @@ protected:
         EXPECT_LE(panel_text_cells(panel_text_get(menu.title)), panel_cells);
         for (const panel_menu_item &item : menu.items) {
             std::string line = panel_text_get(item.text);
-            if (menu.has_numbers)
+            if (!menu.has_levels)
                 line = std::to_string(++number) + "." + line;
-            bool is_choice = menu.set && !item.submenu && !item.run;
-            EXPECT_LE(panel_text_cells(line), panel_cells - is_choice) << line;
+            if (menu.set && !item.submenu && !item.run)
+                line += '*';
+            EXPECT_LE(panel_text_cells(line), panel_cells) << line;
             if (item.submenu)
                 expect_fit(*item.submenu);
         }

@@ -107,7 +107,6 @@ uiapp_state_t show_outcome(joining outcome, uiapp_state_t state)
 // Shows the PIN until the printer has joined. Of the keys, only the held Wi-Fi key ends that.
 uiapp_state_t join_with_pin(uiapp_state_t state)
 {
-    // The station's settings stay, since its network may be back later.
     const std::string pin = wps_generate_pin();
     ui_sys_wireless_station_start_wps(pin.c_str());
     pnl_timeout_event_set(WPS_TIMEOUT_CNT_START_EVT);
@@ -181,10 +180,10 @@ constexpr panel_menu tcp_ip_menu = {panel_text::tcp_ip, tcp_ip_items};
 
 // --- Wi-Fi
 
-// The address is longer than a line.
+// The address is longer than a line, so its last byte stands in the lower one.
 void show_mac()
 {
-    constexpr std::size_t top_letters = 15;
+    constexpr std::size_t top_letters = std::string_view{"XX-XX-XX-XX-XX-"}.size();
     std::uint8_t mac[6] = {};
     std::array<char, 18> text;
     ui_sys_wireless_station_get_mac(mac);
@@ -199,9 +198,9 @@ bool is_connected()
     return ui_sys_wireless_station_get_link_status() == Link_Connected;
 }
 
-// `pin_is_known` isn't about this connection: a guest didn't get into the printer's own network,
-// and a stranger may have computed the PIN (wps.h). No other page of the panel tells that.
-panel_text reason_for_no_connection()
+// Why the station has no connection, or a warning that no other page of the panel gives: a stranger
+// may have computed the PIN of the printer's own network (wps.h).
+panel_text text_without_connection()
 {
     if (ui_sys_wireless_station_has_bad_passphrase())
         return panel_text::wrong_passphrase;
@@ -214,7 +213,7 @@ void show_wifi_value(panel_text title, const std::string &value)
     if (is_connected() && !value.empty())
         show_value(title, value);
     else
-        show_value(title, panel_text_get(reason_for_no_connection()));
+        show_value(title, panel_text_get(text_without_connection()));
 }
 
 void show_wifi_status()

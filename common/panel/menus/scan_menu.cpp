@@ -13,10 +13,10 @@ bool may_choose_format()
 // --- settings
 
 constexpr panel_menu_item resolutions[] = {
-    {panel_text::dpi_75, 0},
-    {panel_text::dpi_150, 1},
-    {panel_text::dpi_300, 2},
-    {panel_text::dpi_600, 3},
+    {panel_text::dpi_75, scan_75_dpi},
+    {panel_text::dpi_150, scan_150_dpi},
+    {panel_text::dpi_300, scan_300_dpi},
+    {panel_text::dpi_600, scan_600_dpi},
 };
 constexpr panel_menu resolution_menu = {panel_text::resolution, resolutions,
                                         [] { return static_cast<int>(ui_scan_config().dpi); },

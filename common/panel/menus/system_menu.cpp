@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t notice_ticks = 200;
+constexpr std::uint32_t notice_ticks = 2 * TX_TICKS_PER_SECOND;
 
 bool has_power_switch()
 {
@@ -20,8 +20,8 @@ bool has_power_switch()
     return enable != 0;
 }
 
-// Says so when a job runs.
-bool is_busy()
+// Says so when a job runs, and returns whether one does.
+bool warn_of_running_job()
 {
     if (sts_msg().msgT != MSG_JOB)
         return false;
@@ -63,7 +63,7 @@ constexpr panel_menu_item sleep_times[] = {
 constexpr panel_menu sleep_menu = {panel_text::sleep_time_set, sleep_times,
                                    [] { return int{ui_sys_get_sleep_delay()}; },
                                    [](int seconds) {
-                                       if (!is_busy())
+                                       if (!warn_of_running_job())
                                            ui_sys_set_sleep_delay(seconds);
                                    }};
 
@@ -117,7 +117,7 @@ constexpr panel_menu_item restore_items[] = {
 // "No" carries the mark of the present choice.
 constexpr panel_menu restore_menu = {panel_text::restore_set, restore_items, [] { return 0; },
                                      [](int yes) {
-                                         if (yes && !is_busy())
+                                         if (yes && !warn_of_running_job())
                                              mfp_restore_default();
                                      }};
 

@@ -77,7 +77,7 @@ void use_automatic_quality()
     copyapp_nvram_set_quality(copy_quality_auto);
 }
 
-bool start_copies()
+void start_copies()
 {
     const copy_choices_t &choices = copy_choices;
     const layout_row &layout = layout_of(choices.layout);
@@ -91,7 +91,10 @@ bool start_copies()
     copyapp_set_id_copy_mode(choices.id_mode);
     LOG_LINE(panel_log_id, LOG_NOTICE, "CP_START:kind:%d,layout:%d,percent:%d,copies:%d\n",
              choices.kind, choices.layout, copy_zoom_percentage(), choices.copies);
-    return is_card ? ui_sys_copy_copyid_jobstart(conf) : ui_sys_copy_startjob(conf);
+    if (is_card)
+        ui_sys_copy_copyid_jobstart(conf);
+    else
+        ui_sys_copy_startjob(conf);
 }
 
 }  // namespace
@@ -104,11 +107,11 @@ void copy_choices_reset(copy_kind_t kind)
         copy_choices.conf.id_paper_size = media_a5;
     copy_choices.conf.collate = 0;
     copy_choices.conf.manual_duplex = 0;
-    // Copies with a custom zoom come from the glass, and long paper needs the feeder. The panel
-    // never stores the two together, but hosts can.
-    bool needs_both =
-        copy_choices.conf.resize >= copy_resize_custom && has_long_paper(copy_choices.conf);
-    if (kind != copy_kind_normal || needs_both)
+    // Long paper needs the feeder. The panel never stores it with a zoom that needs the glass, but
+    // hosts can.
+    const std::uint8_t resize = copy_choices.conf.resize;
+    bool needs_glass = resize == copy_resize_custom || resize == copy_resize_region;
+    if (kind != copy_kind_normal || (needs_glass && has_long_paper(copy_choices.conf)))
         reset_zoom();
 }
 

@@ -141,22 +141,22 @@ bool panel_asks_about_paper(std::uint32_t events)
     return has_paper && ui_sys_get_paper_inform() && menu_has_network();
 }
 
-bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next)
+uiapp_state_t panel_home_tell_of_paper(const panel_screen &screen)
 {
     if (screen.status.msgT != MSG_READY || screen.shows_error())
-        return true;
+        return UI_STATE_STAY;
     if (screen.status.sts == word_paper_present && screen.events & UI_EVT_ADF_PAPER) {
         pwr_mgr_start_idle_timer();
         panel_inform(panel_text::feeder_loaded);
     }
     if (!panel_asks_about_paper(screen.events))
-        return true;
+        return UI_STATE_STAY;
     pwr_mgr_start_idle_timer();
-    do  // the question wants an answer: the return key doesn't end it
-        *next = panel_menu_run(paper_question, screen.home().home);
-    while (*next == UI_STATE_STAY);
+    uiapp_state_t next = UI_STATE_STAY;
+    while (next == UI_STATE_STAY)  // the return key doesn't end the question, which wants an answer
+        next = panel_menu_run(paper_question, screen.home().home);
     ui_tray_paper_sts_change_notify(tray_paper_unchanged);
-    return *next == UI_STATE_BACK;
+    return next == UI_STATE_BACK ? UI_STATE_STAY : next;
 }
 
 uiapp_state_t CP_idle(uiapp_state_t state)
@@ -166,22 +166,19 @@ uiapp_state_t CP_idle(uiapp_state_t state)
     copy_choices_reset(kind_of(state));
     panel_screen screen{state, screen_is_home};
     while (screen.next()) {
-        bool is_warm = warmflg_get() == warmup_done;
-        if (is_warm)
-            ui_idle_reached_set(true);
-        uiapp_state_t next = UI_STATE_BACK;
-        if (is_warm && !panel_home_tell_of_paper(screen, &next)) {
+        if (warmflg_get() != warmup_done) {
+            if (screen.draws())
+                panel_show(panel_text::warming_up);
+            continue;
+        }
+        ui_idle_reached_set(true);
+        if (uiapp_state_t next = panel_home_tell_of_paper(screen); next != UI_STATE_STAY) {
             screen.leave(next);
             continue;
         }
-        if (is_warm)
-            handle_key(screen);
-        if (!screen.draws())
-            continue;
-        if (is_warm)
+        handle_key(screen);
+        if (screen.draws())
             cp_idle_draw();
-        else
-            panel_show(panel_text::warming_up);
     }
     return screen.result();
 }

@@ -37,7 +37,8 @@ public:
     }
     ~copying_screen()
     {
-        has_lost_copies |= is_cancelled() && !is_stopped();
+        if (is_cancelled() && !is_stopped())
+            has_lost_copies = true;
         ui_sys_print_err_ignore_set(false);
     }
 
@@ -147,7 +148,8 @@ uiapp_state_t CP_tell_of_loss(uiapp_state_t state)
     wifimgr_event_post(led_redraw);
     panel_screen screen{state, screen_is_notice};
     bool is_shown = false;  // an error may be on the display first
-    while (screen.next() && !(is_shown && screen.key != KEY_NONE)) {
+    auto is_read = [&] { return is_shown && screen.key != KEY_NONE; };
+    while (screen.next() && !is_read()) {
         if (screen.draws()) {
             // Others may have printed since then, and would take the lower line alone for their
             // job.
@@ -155,13 +157,14 @@ uiapp_state_t CP_tell_of_loss(uiapp_state_t state)
             is_shown = true;
         }
     }
-    has_lost_copies = !is_shown || screen.key == KEY_NONE;
+    has_lost_copies = !is_read();
     return screen.result();
 }
 
 bool panel_copy_needs_sides()
 {
-    return copyapp_get_copy_kind() == copy_kind_id_card || copyapp_get_layout_resize() != 0;
+    return copyapp_get_copy_kind() == copy_kind_id_card ||
+           copyapp_get_layout_resize() != copy_layout_none;
 }
 
 void panel_copy_show_prompt()

@@ -13,9 +13,10 @@
 
 namespace {
 
+// The name that the assertion in FW_update() prints.
 constexpr std::uint32_t observer_acl_code_download_ID = BURNFLASH_EVENT_ID;
 
-constexpr std::uint32_t reading_ticks = 300;
+constexpr std::uint32_t reading_ticks = 3 * TX_TICKS_PER_SECOND;
 
 // The states that neither table has show nothing.
 constexpr struct {
@@ -86,7 +87,7 @@ void firmware_screens_init()
 
 bool firmware_screens_ask(panel_text question)
 {
-    constexpr std::uint32_t limit_ticks = 12000;
+    constexpr std::uint32_t limit_ticks = 120 * TX_TICKS_PER_SECOND;
     hold_screens(true);
     fw_update_running_set(false);  // while it is set, only STOP has an effect
     panel_key key = KEY_NONE;

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t limit_ticks = 3000;
+constexpr std::uint32_t limit_ticks = 30 * TX_TICKS_PER_SECOND;
 
 bool is_asking = false;
 

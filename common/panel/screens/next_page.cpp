@@ -4,9 +4,9 @@
 #include "common/panel/panel_log.h"
 #include "common/panel/status/panel_events.h"
 
-next_page_question::next_page_question(std::uint8_t work) : work_{work}
+next_page_question::next_page_question(std::uint8_t working_mode) : working_mode_{working_mode}
 {
-    ui_mode_set(work);
+    ui_mode_set(working_mode);
     wifimgr_event_post(led_working);
 }
 
@@ -15,17 +15,16 @@ next_page_question::~next_page_question()
     pnl_timeout_event_set(NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
 }
 
-void next_page_question::count(bool on)
+void next_page_question::run_timeout(bool on)
 {
-    if (on != counts_)
-        pnl_timeout_event_set(on ? NEXTPAGE_TIMEOUT_CNT_START_EVT | SCANSTS_TIMEOUT_CNT_STOP_EVT
-                                 : NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
-    counts_ = on;
+    if (on != timeout_runs_)
+        pnl_timeout_event_set(on ? NEXTPAGE_TIMEOUT_CNT_START_EVT : NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
+    timeout_runs_ = on;
 }
 
 void next_page_question::ask_for_back_sides()
 {
-    count(false);
+    run_timeout(false);
     panel_inform(panel_text::adf_paper_empty);
 }
 
@@ -34,10 +33,10 @@ void next_page_question::follow(bool waits, panel_screen &screen, bool busy)
     if (waits != waits_)
         wifimgr_event_post(waits ? led_waits_for_user : led_working);
     waits_ = waits;
-    count(waits && (counts_ || !busy));
-    ui_mode_set(waits ? ui_mode_copy_waits : work_);
+    run_timeout(waits && (timeout_runs_ || !busy));
+    ui_mode_set(waits ? ui_mode_next_page : working_mode_);
     if (waits && screen.events & UI_EVT_NEXTPAGE_TIMEOUT) {
-        LOG_LINE(panel_log_id, LOG_NOTICE, "ui mode %d:wait next T out\n", work_);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "ui mode %d:wait next T out\n", working_mode_);
         screen.key = KEY_OK;
     }
 }

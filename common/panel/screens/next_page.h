@@ -6,8 +6,8 @@
 
 class next_page_question {
 public:
-    // `work`: what the screen shows while nothing is asked, as ui_mode_set() takes it.
-    explicit next_page_question(std::uint8_t work);
+    // `working_mode`: for ui_mode_set(), while nothing is asked.
+    explicit next_page_question(std::uint8_t working_mode);
     ~next_page_question();
     next_page_question(const next_page_question &) = delete;
     next_page_question &operator=(const next_page_question &) = delete;
@@ -22,9 +22,9 @@ public:
     void ask_for_back_sides();
 
 private:
-    void count(bool on);
+    void run_timeout(bool on);
 
-    std::uint8_t work_;
+    std::uint8_t working_mode_;
     bool waits_ = false;
-    bool counts_ = false;
+    bool timeout_runs_ = false;
 };

@@ -28,11 +28,13 @@ bool wake_if_needed(const ui_status_rec &status, std::uint32_t events, panel_key
         return true;
     }
     switch (status.msgT) {
-    case MSG_READY:
-        if (!(status.sts == word_paper_present && events & UI_EVT_ADF_PAPER) &&
-            !panel_asks_about_paper(events) && !(events & UI_EVT_GCP) && !identify_is_asking())
-            return false;
-        break;
+    case MSG_READY: {
+        bool is_feeder_loaded = status.sts == word_paper_present && events & UI_EVT_ADF_PAPER;
+        if (is_feeder_loaded || panel_asks_about_paper(events) || events & UI_EVT_GCP ||
+            identify_is_asking())
+            break;
+        return false;
+    }
     case MSG_JOB:
     case MSG_CONFIRM_PROMPT:
     case MSG_TRANSITORY:

@@ -34,8 +34,9 @@ uiapp_state_t UI_printing(uiapp_state_t state)
             screen.leave(panel_is_job_screen(next) ? next : screen.home().home);
             pwr_mgr_start_idle_timer();
         } else if (screen.status.msgT == MSG_JOB && !notify_delay_active()) {
-            bool ends = next == UI_STATE_PRINT_CANCELING || (job != 0 && job == cancelled_job);
-            panel_show(ends ? panel_text::cancelling : panel_text::printing);
+            bool is_cancelling =
+                next == UI_STATE_PRINT_CANCELING || (job != 0 && job == cancelled_job);
+            panel_show(is_cancelling ? panel_text::cancelling : panel_text::printing);
         }
     }
     return screen.result();

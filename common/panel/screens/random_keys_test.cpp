@@ -43,6 +43,7 @@ protected:
     void receive(const machine::sheet &) override {}  // a sheet takes 4 MB, and nobody looks at it
 
     unsigned below(unsigned limit) { return static_cast<unsigned>(random_() % limit); }
+    bool one_time_in(unsigned times) { return below(times) == 0; }
 
     template <std::size_t count>
     const char *one_of(const char *const (&choices)[count])
@@ -58,24 +59,24 @@ protected:
         for (unsigned i = 0; i < count; ++i)
             pages += urf_small_page();
         std::string document = urf_start(count) + pages;
-        if (below(4) == 0)
+        if (one_time_in(4))
             document.resize(below(static_cast<unsigned>(document.size())));
         send(document);
     }
 
     void press_and_disturb()
     {
-        order(std::string{"tap "} + (below(4) ? one_of(menu_keys) : one_of(keys)));
-        board.run_for(std::chrono::milliseconds{below(4) ? 60 + below(300) : below(3000)});
-        if (below(30) == 0)
+        order(std::string{"tap "} + (one_time_in(4) ? one_of(keys) : one_of(menu_keys)));
+        board.run_for(std::chrono::milliseconds{one_time_in(4) ? below(3000) : 60 + below(300)});
+        if (one_time_in(30))
             order(one_of(troubles));
-        if (below(60) == 0)
+        if (one_time_in(60))
             print();
-        if (below(2000) == 0)
+        if (one_time_in(2000))
             board.run_for(10min);  // it sleeps
     }
 
-    // After a restore of the settings, for one, which the keys may have found.
+    // The keys may have restored the settings, for one.
     bool wants_restart() { return look().find("Pls Restart") != std::string::npos; }
 
     // The home shows the zoom in percent, unless a notice covers it.

@@ -8,6 +8,7 @@
 #include "common/panel/screens/screen.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/settings/nvram/stored_record.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/platform/platform.h"
 #include "kits/kernel/kernel.h"
 
@@ -16,14 +17,14 @@ scan_choices_t scan_choices;
 namespace {
 
 constexpr std::uint32_t block_version = 6;
-constexpr std::uint32_t answer_ticks = 1000;
+constexpr std::uint32_t answer_ticks = 10 * TX_TICKS_PER_SECOND;
 
 stored_record<ui_scan_config_t> config;
 
 bool is_valid(const ui_scan_config_t &stored)
 {
-    return stored.colorMode <= scan_in_color && stored.docsize <= scan_folio && stored.dpi <= 3 &&
-           stored.FileFormat <= scan_pdf;
+    return stored.colorMode <= scan_in_color && stored.docsize <= scan_folio &&
+           stored.dpi <= scan_600_dpi && stored.FileFormat <= scan_pdf;
 }
 
 // The computer begins the scan, in its own time. Somebody else's job may print meanwhile: then the
@@ -84,24 +85,39 @@ bool warn_of_missing_account()
     return true;
 }
 
+void scan_to_address()
+{
+    if (warn_of_lost_address() || scan_warn_of_empty_group() || warn_of_missing_account())
+        return;
+    if (!panel_scan_send())
+        panel_inform(panel_text::connection_failed);
+}
+
+void scan_to_computer()
+{
+    if (!panel_scan_push()) {
+        panel_inform(panel_text::usb_no_response);
+        return;
+    }
+    if (!wait_scan_start()) {
+        panel_scan_forget_push();
+        panel_inform(panel_text::pc_unresponsive);
+        return;
+    }
+    const ui_status_rec status = sts_msg();
+    if (status.M == word_scan && panel_is_error(status.msgT))
+        sjm_cancel_current_job();
+}
+
 void start_scan()
 {
     bool needs_feeder = config->docsize == scan_legal || config->docsize == scan_folio;
-    if (needs_feeder && !adf_get_paper_present()) {
+    if (needs_feeder && !adf_get_paper_present())
         panel_inform(panel_text::put_on_feeder);
-    } else if (scan_choices.destination != scan_to_pc) {
-        if (!warn_of_lost_address() && !scan_warn_of_empty_group() && !warn_of_missing_account() &&
-            !panel_scan_send())
-            panel_inform(panel_text::connection_failed);
-    } else if (!panel_scan_push()) {
-        panel_inform(panel_text::usb_no_response);
-    } else if (!wait_scan_start()) {
-        panel_scan_forget_push();
-        panel_inform(panel_text::pc_unresponsive);
-    } else if (ui_status_rec status = sts_msg();
-               status.M == word_scan && panel_is_error(status.msgT)) {
-        panel_scan_cancel();
-    }
+    else if (scan_choices.destination == scan_to_pc)
+        scan_to_computer();
+    else
+        scan_to_address();
 }
 
 }  // namespace
@@ -126,9 +142,9 @@ bool scan_must_be_pdf()
     return scan_choices.merges && (scan_choices.destination == scan_to_pc || !plat_adf_supported());
 }
 
-std::uint8_t scan_format_of_next()
+scan_format scan_format_of_next()
 {
-    return scan_must_be_pdf() ? std::uint8_t{scan_pdf} : config->FileFormat;
+    return scan_must_be_pdf() ? scan_pdf : scan_format{config->FileFormat};
 }
 
 scan_file_type scan_file_type_of_next()

@@ -6,28 +6,17 @@
 
 #include <cstdint>
 
+#include "common/pages/settings/panel_scan.h"
 #include "common/scan/to_file/scan_to_file.h"
 #include "common/scan/to_host/push_scan.h"
 
-enum scan_color : std::uint8_t { scan_mono, scan_grey, scan_in_color };
-enum scan_format : std::uint8_t { scan_jpeg, scan_tiff, scan_pdf };
-// 3 and 6 are sizes that the panel doesn't offer.
-enum scan_scope : std::uint8_t {
-    scan_full_platen,
-    scan_a4,
-    scan_a5,
-    scan_b5 = 4,
-    scan_letter = 5,
-    scan_legal = 7,
-    scan_folio = 8,
-};
-
+// The values are those of panel_scan.h.
 struct ui_scan_config_t {
     std::uint8_t ImageSource = push_scan_automatic;  // for scans to the computer
     std::uint8_t colorMode = scan_in_color;
     std::uint8_t docsize = scan_a4;
     std::uint8_t reserved_3 = 0;
-    std::uint32_t dpi = 2;  // 0 to 3 for 75, 150, 300 and 600
+    std::uint32_t dpi = scan_300_dpi;  // a scan_resolution_index
     std::uint8_t FileFormat = scan_pdf;
     std::uint8_t reserved_9 = 0;
     std::uint16_t MaxMailSize = 10240;  // in KiB
@@ -54,7 +43,7 @@ extern scan_choices_t scan_choices;
 
 // Merged pages for a computer are always PDF, and so is everything merged without a feeder.
 bool scan_must_be_pdf();
-std::uint8_t scan_format_of_next();  // a scan_format
+scan_format scan_format_of_next();
 // The same, and the size that is chosen, by the names of the scanning services.
 scan_file_type scan_file_type_of_next();
 scan_file_size scan_file_size_of_next();
@@ -62,8 +51,8 @@ scan_file_size scan_file_size_of_next();
 // Says so when the group that is chosen has no members, and returns whether it did.
 bool scan_warn_of_empty_group();
 
-// START on a scan screen. Does nothing while a job runs or the engine warms up. Otherwise it says
-// what is wrong when no scan begins.
+// Begins a scan to any of the destinations, as START does. Does nothing while a job runs or the
+// engine warms up. Otherwise it says what is wrong when no scan begins.
 void start_pushscan();
 
 // Loads the settings.

@@ -47,8 +47,7 @@ uiapp_state_t scan_idle(uiapp_state_t state)
     wifimgr_event_post(led_redraw);
     panel_screen screen{state, screen_is_home};
     while (screen.next()) {
-        uiapp_state_t next = UI_STATE_BACK;
-        if (!panel_home_tell_of_paper(screen, &next)) {
+        if (uiapp_state_t next = panel_home_tell_of_paper(screen); next != UI_STATE_STAY) {
             screen.leave(next);
             continue;
         }

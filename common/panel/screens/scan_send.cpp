@@ -10,8 +10,7 @@
 
 namespace {
 
-// What the numbers in ui_scan_config_t stand for.
-constexpr std::uint32_t resolutions[] = {75, 150, 300, 600};
+// By scan_color.
 constexpr scan_file_color colors[] = {scan_file_color::black_and_white, scan_file_color::grey,
                                       scan_file_color::color};
 
@@ -20,7 +19,7 @@ scan_to_file_request make_request()
     const ui_scan_config_t &chosen = ui_scan_config();
     return {.colorMode = colors[chosen.colorMode],
             .docsize = scan_file_size_of_next(),
-            .dpi = resolutions[chosen.dpi],
+            .dpi = scan_resolutions[chosen.dpi],
             .FileFormat = scan_file_type_of_next(),
             .MaxMailSize = chosen.MaxMailSize,
             .mergescan = scan_choices.merges};
@@ -74,13 +73,8 @@ bool panel_scan_send()
     if (!start.is_cancelled())
         return start.has_begun();
     if (start.has_begun())
-        panel_scan_cancel();
+        sjm_cancel_current_job();
     ui_status_show_again();
     pnl_sts_event_set(UI_EVT_REFRESH);
     return true;
-}
-
-void panel_scan_cancel()
-{
-    sjm_cancel_current_job();
 }

@@ -9,5 +9,3 @@ void panel_scan_forget_push();
 // Scans to the mailbox or server that is chosen, and returns false when it can't be reached.
 // Returns true, too, when the user has given up meanwhile with the STOP key.
 bool panel_scan_send();
-// Cancels the current job.
-void panel_scan_cancel();

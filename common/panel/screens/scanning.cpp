@@ -2,7 +2,6 @@
 #include "common/panel/panel_log.h"
 #include "common/panel/screens/next_page.h"
 #include "common/panel/screens/scan_choices.h"
-#include "common/panel/screens/scan_start.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/message_task.h"
@@ -80,7 +79,7 @@ private:
         else if (ui_app_status_jobtype_get() == ejob_ScanToFile)
             answer("cancel");
         else
-            panel_scan_cancel();
+            sjm_cancel_current_job();
     }
 
     void handle_key()

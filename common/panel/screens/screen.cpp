@@ -57,7 +57,7 @@ void end_message()
     info_confirm_lock();
     informsgconfirm_set(true);
     info_confirm_unlock();
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:OK,infor confirm:%d\n", "key_err_measure", 1);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "key_err_measure:OK,infor confirm:1\n");
     status_post("scan", "idle");
     ui_status_event_set(ui_status_reevaluate);
 }
@@ -77,10 +77,9 @@ uiapp_state_t jobsts_new(uiapp_state_t state, const ui_status_rec &status)
         return status.sts == word_canceling_print ? UI_STATE_PRINT_CANCELING
                                                   : panel_home_of(state).printing;
     if (panel_is_copy_job(job)) {
-        constexpr panel_word ends[] = {word_canceling_print, word_canceling_scan,
-                                       word_canceling_copy};
-        bool is_cancelled = std::ranges::find(ends, status.sts) != std::end(ends);
-        return is_cancelled ? UI_STATE_COPY_CANCELING : copying_state();
+        bool is_cancelling = status.sts == word_canceling_print ||
+                             status.sts == word_canceling_scan || status.sts == word_canceling_copy;
+        return is_cancelling ? UI_STATE_COPY_CANCELING : copying_state();
     }
     if (panel_is_scan_job(job))
         return status.sts == word_canceling_scan ? UI_STATE_SCAN_CANCELING
@@ -215,7 +214,9 @@ bool panel_screen::next()
                  "ui state %d:key:0x%x,msgT:%d,M:%d,sts:%d,errflg:%d,T:%d\n", state_, key,
                  status.msgT, status.M, status.sts, shows_error_, tx_time_get());
     bool has_job = panel_has_job();
-    if (events & UI_EVT_PWRSAVE && !has_job && (!shows_error_ || !informsgconfirm_get())) {
+    // A message that waits for the user's OK doesn't keep the screen, though it may be an error.
+    bool keeps_error = shows_error_ && informsgconfirm_get();
+    if (events & UI_EVT_PWRSAVE && !has_job && !keeps_error) {
         end_message();
         leave(home_.power_save);
         return false;

@@ -25,5 +25,5 @@ bool CP_has_lost_copies();
 bool panel_asks_about_paper(std::uint32_t events);
 
 // What every home does: asks about new paper in the tray, and tells of paper in the feeder. Returns
-// false when it must leave with *next.
-bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next);
+// UI_STATE_STAY for the home to go on, or the state that it must leave for.
+uiapp_state_t panel_home_tell_of_paper(const panel_screen &screen);

@@ -7,8 +7,6 @@
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/sys_status.h"
 #include "common/print/parsers/acl/burn_flash.h"
-#include "common/scan/manager/scanman.h"
-#include "common/scan/support/scan_config.h"
 #include "common/scan/to_host/push_scan.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/pwr_mgr.h"
@@ -20,9 +18,7 @@ protected:
     // Returns when the first one is out, or false when none comes.
     bool begin_99_copies()
     {
-        if (!wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }))
-            return false;
-        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+        make_up_scans();
         press("down");  // from 1 to 99
         order("tap start");
         return wait_for_sheets(1);
@@ -164,8 +160,7 @@ TEST_F(Screens, notice_that_the_computer_scans_while_somebody_else_prints)
 
 TEST_F(Screens, stop_a_copy_that_began_in_an_error)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
-    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    make_up_scans();
     order("open");
     look();
     ASSERT_TRUE(copyapp_start_job());
@@ -215,7 +210,7 @@ TEST_F(Screens, ask_about_paper_that_was_put_in)
     ASSERT_TRUE(wait_until([this] { return look().starts_with("Reset paper?"); }));
     EXPECT_EQ(press("ok"), "Paper size\n1.A4           *");
     press("ok");
-    EXPECT_EQ(press("ok").substr(0, 4), "100%");
+    EXPECT_THAT(press("ok"), testing::StartsWith("100%"));
 }
 
 TEST_F(Screens, forget_the_question_about_paper_in_an_error)
@@ -257,8 +252,7 @@ TEST_F(Screens, take_no_key_for_an_answer_that_came_before_the_question)
 
 TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
-    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    make_up_scans();
     order("tap start");
     ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
     sjm_cancel_current_job();
@@ -268,8 +262,7 @@ TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
 
 TEST_F(Screens, say_that_copies_are_missing_when_nothing_covers_that_any_more)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
-    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    make_up_scans();
     order("tap start");
     ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
     order("open");
@@ -359,8 +352,7 @@ protected:
     void SetUp() override
     {
         panel_test::SetUp();
-        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
-        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+        make_up_scans();
     }
 };
 

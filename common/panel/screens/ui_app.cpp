@@ -22,6 +22,9 @@
 
 namespace {
 
+constexpr char power_driver_name[] = "cp__";
+constexpr std::uint8_t power_group = 3;
+
 struct {
     tx_thread thread;
     int power_driver = 0;
@@ -45,9 +48,9 @@ int PWR_save(std::uint8_t level, std::uint8_t)
 
 void ui_power_register()
 {
-    constexpr std::uint8_t group = 3;  // one of the panel's: see pwr_mgr.h
-    app.power_driver = pwr_mgr_register_driver("cp__", PWR_save, group);
-    pwr_mgr_set_driver_mode("cp__", pwr_mgr_off_e);  // until the board's rules choose another
+    app.power_driver = pwr_mgr_register_driver(power_driver_name, PWR_save, power_group);
+    // Until the board's rules choose another mode.
+    pwr_mgr_set_driver_mode(power_driver_name, pwr_mgr_off_e);
 }
 
 // --- the states
@@ -55,7 +58,8 @@ void ui_power_register()
 // The first screen says that the engine warms up, until that is over. It may be over already.
 uiapp_state_t uiapp_init_state(uiapp_state_t)
 {
-    constexpr std::uint32_t first_look_ticks = 10, status_limit_ticks = 300;
+    constexpr std::uint32_t first_look_ticks = 10;
+    constexpr std::uint32_t status_limit_ticks = 3 * TX_TICKS_PER_SECOND;
     tx_thread_sleep(first_look_ticks);
     wifimgr_event_post(led_test);
     LOG_LINE(panel_log_id, LOG_NOTICE, "=UI init=T:%d\n", tx_time_get());

@@ -53,7 +53,7 @@ enum uiapp_state_t : std::uint8_t {
 // anything is scanned, UI_STATE_PWRSAVE, or one of these two. UI_STATE_INIT until one of them is
 // shown.
 constexpr std::uint8_t ui_mode_copying = 8;
-constexpr std::uint8_t ui_mode_copy_waits = 45;  // for the next original, also of a scan
+constexpr std::uint8_t ui_mode_next_page = 45;  // a copy or scan waits for the next original
 std::uint8_t ui_mode_get();
 void ui_mode_set(std::uint8_t mode);
 // Whether the power-save screen is on show.

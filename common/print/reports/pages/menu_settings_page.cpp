@@ -7,6 +7,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/pages/job/copied_page.h"
 #include "common/pages/media/media.h"
+#include "common/pages/settings/panel_scan.h"
 #include "common/pages/settings/printvar.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/pages/report_page.h"
@@ -16,9 +17,6 @@
 #include "common/system/platform/platform.h"
 
 namespace {
-
-constexpr int copy_section_y = 1774, id_card_section_y = 2902, bill_section_y = 3607,
-              system_section_y = 4312;
 
 // --- the words
 
@@ -35,13 +33,20 @@ std::string_view find_word(setting_words words, std::uint32_t value)
     return found == words.end() ? words.back().word : found->word;
 }
 
-// The numbers of the panel's scan_color, scan_format and scan_scope. Scopes that it doesn't offer
-// have words too.
-constexpr setting_word scan_colors[] = {{0, "Mono"}, {1, "Grey"}, {2, "Color"}};
-constexpr setting_word file_formats[] = {{0, "JPEG"}, {1, "TIFF"}, {2, "PDF"}};
+constexpr setting_word scan_colors[] = {
+    {scan_mono, "Mono"}, {scan_grey, "Grey"}, {scan_in_color, "Color"}};
+constexpr setting_word file_formats[] = {
+    {scan_jpeg, "JPEG"}, {scan_tiff, "TIFF"}, {scan_pdf, "PDF"}};
 constexpr setting_word scan_scopes[] = {
-    {1, "A4"},     {2, "A5"},    {3, "A5"},    {4, "B5"},          {9, "B5"},
-    {5, "Letter"}, {7, "Legal"}, {8, "Folio"}, {0, "Full Platen"},
+    {scan_a4, "A4"},
+    {scan_a5, "A5"},
+    {scan_a5_landscape, "A5"},
+    {scan_b5, "B5"},
+    {scan_173_by_249_mm, "B5"},
+    {scan_letter, "Letter"},
+    {scan_legal, "Legal"},
+    {scan_folio, "Folio"},
+    {scan_full_platen, "Full Platen"},
 };
 constexpr setting_word qualities[] = {
     {copy_quality_text, "Text"},
@@ -165,10 +170,9 @@ void menu_settings_page::zoom(std::uint8_t preset, std::uint32_t percentage)
 
 void menu_settings_page::draw_scan_settings(const ipage_panel_settings &settings)
 {
-    constexpr std::uint32_t resolutions[] = {75, 150, 300, 600};
     std::uint32_t resolution = settings.scan.resolution;
-    if (resolution < std::size(resolutions))
-        resolution = resolutions[resolution];
+    if (resolution < std::size(scan_resolutions))
+        resolution = scan_resolutions[resolution];
     rows_.section(ipage_first_section_y, "Scan Setting");
     rows_.number("Resolution", resolution, "Internal Page:resolution = %d DPI\n");
     choice("Scan Color", scan_colors, settings.scan.color, "Internal Page:Color mode = %d\n");
@@ -180,7 +184,7 @@ void menu_settings_page::draw_copy_settings(const ipage_panel_settings &settings
 {
     constexpr char paper_log[] = "Internal Page:paper size = %d\n";
     const auto &copy = settings.copy;
-    rows_.section(copy_section_y, "Ordinary Copy Setting");
+    rows_.section(ipage_copy_section_y, "Ordinary Copy Setting");
     choice("Image Quality", qualities, copy.quality, "Internal Page:image quality = %d\n");
     luminosity(copy.luminosity, "Internal Page:Luminosity = %d\n");
     zoom(copy.zoom, copy.percentage);
@@ -192,8 +196,8 @@ void menu_settings_page::draw_copy_settings(const ipage_panel_settings &settings
         std::string_view heading;
         const ipage_copy_settings &settings;
     } others[] = {
-        {id_card_section_y, "ID Card Copy Setting", settings.id_card_copy},
-        {bill_section_y, "Bill Copy Setting", settings.bill_copy},
+        {ipage_id_card_section_y, "ID Card Copy Setting", settings.id_card_copy},
+        {ipage_bill_section_y, "Bill Copy Setting", settings.bill_copy},
     };
     for (const auto &kind : others) {
         rows_.section(kind.top, kind.heading);
@@ -204,7 +208,7 @@ void menu_settings_page::draw_copy_settings(const ipage_panel_settings &settings
 
 void menu_settings_page::draw_system_settings()
 {
-    rows_.section(system_section_y, "System Set");
+    rows_.section(ipage_system_section_y, "System Set");
     choice("Toner save set", switches, plat_oem_settings().toner_save,
            "Internal Page:Ink saving = %d\n");
     rows_.word("Language Set", find_word(languages, language_));

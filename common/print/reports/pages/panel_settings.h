@@ -1,17 +1,23 @@
-// panel_settings.h: what the page of menu settings asks the control panel, which defines it.
+// panel_settings.h: where the sections of the page of menu settings stand, and what it asks the
+// control panel, which defines that.
 #pragma once
 
 #include <cstdint>
+
+// The tops of the sections behind the first, in 1/600 inch.
+constexpr int ipage_copy_section_y = 1774, ipage_id_card_section_y = 2902,
+              ipage_bill_section_y = 3607, ipage_system_section_y = 4312;
 
 struct ipage_copy_settings {
     std::uint32_t luminosity;  // 0 (lightest) to 4; 5 is automatic
     std::uint32_t paper_size;  // media_size_t
 };
 
-// The numbers are those that the panel stores, in its ui_scan_config_t and the copier's CopyConf.
+// The numbers are those that the panel stores, in its ui_scan_config_t (see panel_scan.h) and the
+// copier's CopyConf.
 struct ipage_panel_settings {
     struct {
-        std::uint32_t resolution;  // 0 to 3 for 75, 150, 300 and 600 dpi
+        std::uint32_t resolution;  // scan_resolution_index
         std::uint8_t color;        // scan_color
         std::uint8_t format;       // scan_format
         std::uint8_t scope;        // scan_scope
