@@ -55,13 +55,6 @@ int configure(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// An interface's type has the same number as its index.
-int tell_type(dlan_interface &iface, wireless_request &request)
-{
-    *caller_buffer<std::uint32_t>(request) = iface.if_index;
-    return 0;
-}
-
 // --- stations
 
 // Address (6), le16 reason
@@ -230,7 +223,6 @@ int set_wapi_protocol(dlan_interface &iface, bool on)
 int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
 {
     constexpr std::uint32_t with_passphrase = 4, with_certificates = 8;
-    constexpr std::size_t length_at = 8, element_at = 12;
     if (int result = wosl_uap_bss_ctrl(iface, UAP_STOP); result != 0)
         return result;
     if (flags == 0) {
@@ -250,8 +242,8 @@ int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
         0x00, 0x14,   0x72, 1,                           // group cipher
         0,    0};                                        // capabilities
     dlan_request_rec generic{WLAN_REQ_GENERIC_IE, DLAN_SET};
-    generic.set(length_at, sizeof element);
-    std::ranges::copy(element, generic.bytes(element_at, sizeof element).begin());
+    generic.set(dlan_generic_ie::length_at, sizeof element);
+    std::ranges::copy(element, generic.bytes(dlan_generic_ie::bytes_at, sizeof element).begin());
     int result = ask(iface, generic);
     return result == 0 ? set_wapi_protocol(iface, true) : result;
 }
@@ -320,7 +312,7 @@ constexpr struct uap_command {
     {station_list_command, 0, "", list_stations},
     {custom_ie_command, 0, "", wosl_req_custom_ie},
     {0x89FE, 0, "", host_sleep},
-    {0x89FF, 0, "", tell_type},
+    {bss_type_command, 0, "", run_bss_type},
 };
 
 }  // namespace

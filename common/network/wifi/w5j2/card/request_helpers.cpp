@@ -129,11 +129,12 @@ int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12])
 
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element)
 {
-    constexpr std::size_t longest = 256, bytes_at = 12;
+    using namespace dlan_generic_ie;
+    constexpr std::size_t longest = 256;
     if (element.size() > longest)
         return DLAN_FAILED;
     dlan_request_rec request{WLAN_REQ_GENERIC_IE, DLAN_SET};
-    request.set(8, static_cast<std::uint32_t>(element.size()));
+    request.set(length_at, static_cast<std::uint32_t>(element.size()));
     std::ranges::copy(element, request.bytes(bytes_at, element.size()).begin());
     return wosl_request_ioctl(iface, request);
 }

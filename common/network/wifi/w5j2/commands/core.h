@@ -55,6 +55,7 @@ struct dlan_buffer_rec {
     void *upper_context = nullptr;
 
     std::span<std::uint8_t> data() { return std::span{memory}.subspan(offset, length); }
+    byte_span data() const { return byte_span{memory}.subspan(offset, length); }
     // Puts `count` bytes before the data, where they must be free, and returns all.
     std::span<std::uint8_t> push(std::size_t count)
     {
@@ -239,8 +240,8 @@ struct dlan_adapter_rec {
     // Sets of wlan_band.
     std::uint8_t chip_band_set = 0, adhoc_band_set = 0, sta_band_set = 0;
 
-    // 802.11n: what the module can do, and what is used of it on 2.4 and on 5 GHz. ../data/ht.cpp
-    // names the bits.
+    // 802.11n: what the module can do, and what is used of it on 2.4 and on 5 GHz: sets of
+    // dlan_ht_capability.
     std::uint32_t ht_cap_chip = 0, ht_cap_user_bg = 0, ht_cap_user_a = 0;
     std::uint8_t ht_mcs_chip = 0, ht_rx_mcs_bytes = 0;  // bits 0 to 3: how many streams it receives
     bool ibss_11n_on = false;

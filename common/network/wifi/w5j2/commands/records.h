@@ -136,6 +136,29 @@ constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 
 constexpr std::size_t passphrase_length_at = 48, passphrase_at = 52, pmk_at = 48;
 }  // namespace dlan_credential
 
+// --- an element for association requests, or TLVs that the module gets with the settings of host
+// sleep, as WLAN_REQ_GENERIC_IE has them: places in its payload, and the two kinds
+
+namespace dlan_generic_ie {
+constexpr std::size_t kind_at = 4, length_at = 8, bytes_at = 12;
+constexpr std::uint32_t for_association = 0, for_host_sleep = 1;
+}  // namespace dlan_generic_ie
+
+// --- traffic streams, which WLAN_REQ_TS_ADD and WLAN_REQ_TS_DELETE describe with a TSPEC:
+//
+//     to add one:     result (4) | time limit in ms (4) | status (4) | token (1) | length (1)
+//                     | TSPEC
+//     to delete one:  result (4) | reason (4) | length (1) | TSPEC
+
+// Places in the payload of each request.
+namespace dlan_ts_add {
+constexpr std::size_t result_at = 4, time_limit_at = 8, status_at = 12, token_at = 16,
+                      length_at = 17, tspec_at = 18;
+}  // namespace dlan_ts_add
+namespace dlan_ts_delete {
+constexpr std::size_t result_at = 4, reason_at = 8, length_at = 12, tspec_at = 13;
+}  // namespace dlan_ts_delete
+
 // --- the printer's own network
 
 // The enumerations uap_... are in ../access_point/uap_config.h.

@@ -134,7 +134,7 @@ bool wlan_prepare_addba_rsp(dlan_priv_rec &priv, const dlan_command_order &order
     body.le16(time_limit);
     body.le16(first);
     if (!is_declined)
-        wlan_rx_reorder_create(priv, tid, peer, first & 0x0FFF);
+        wlan_rx_reorder_create(priv, tid, peer, first & wlan_sequence_mask);
     return true;
 }
 

@@ -55,3 +55,5 @@ void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool 
 void wlan_ht_join_tlvs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network);
 void wlan_wmm_append_info_tlv(byte_writer &out, const dlan_priv_rec &priv,
                               const bss_entry &network);
+// Writes WLAN_TLV_CHANNEL_BAND for one channel, without flags and times.
+void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel);

@@ -84,9 +84,13 @@ TEST(W5j2BlockAck, gives_a_session_up_when_the_one_before_it_cannot_be_ended)
 
 TEST(W5j2Wmm, follows_the_access_points_order)
 {
-    // Background has the shortest delays, voice and video have the same.
-    std::uint8_t element[] = {0x00, 0x50, 0xF2, 2, 1,    1,    0, 0, 0x03, 0xA4, 0, 0,
-                              0x21, 0x00, 0,    0, 0x42, 0x43, 0, 0, 0x62, 0x43, 0, 0};
+    const std::uint8_t element[] = {
+        0x00, 0x50, 0xF2, 2, 1, 1, 0, 0,  // OUI, type, subtype, version, QoS info, reserved
+        0x03, 0xA4, 0,    0,              // best effort
+        0x21, 0x00, 0,    0,              // background, with the shortest delay
+        0x42, 0x43, 0,    0,              // video
+        0x62, 0x43, 0,    0,              // voice, with the same delay
+    };
     wlan_wmm wmm;
     wmm.rank_access_categories(element);
     EXPECT_THAT(wmm.ac_order, ElementsAre(WLAN_AC_BK, WLAN_AC_VO, WLAN_AC_VI, WLAN_AC_BE));

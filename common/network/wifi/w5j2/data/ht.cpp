@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_coexistence = 0x0048,
-                        tlv_extended_capabilities = 0x007F;
 constexpr std::uint8_t element_coexistence = 72, element_extended_capabilities = 127;
 constexpr std::size_t ht_capabilities_size = 26;
 
@@ -25,7 +23,7 @@ constexpr capability_bit user_bits[] = {
     {DLAN_HT_SHORT_GUARD_20_MHZ, 5},
     {DLAN_HT_SHORT_GUARD_40_MHZ, 6},
     {DLAN_HT_RECEIVES_STBC, 8},
-    {DLAN_HT_KEEPS_OTHERS_TO_20_MHZ, 14},
+    {DLAN_HT_40_MHZ_INTOLERANT, 14},
 };
 // What it has from ht_cap_chip.
 constexpr capability_bit chip_bits[] = {
@@ -69,7 +67,7 @@ std::array<std::uint8_t, 16> mcs_set(std::uint32_t user_words)
     return set;
 }
 
-// --- commands that carry settings: action (2), and some values (2)
+// --- commands that carry settings: action (2), and values (2 each)
 
 bool build_values(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -154,7 +152,7 @@ void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool 
     std::uint8_t antenna_selection = in.u8();
     bool has_element = !in.failed();
 
-    out.le16(tlv_ht_capabilities);
+    out.le16(WIFI_ELEMENT_HT_CAPABILITIES);
     out.le16(ht_capabilities_size);
     out.le16(wlan_ht_cap_info_set(has_element ? info : 0, is_5ghz));
     out.u8(longest_ampdu);
@@ -166,35 +164,31 @@ void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool 
 
 namespace {
 
-void append_ht_operation(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network,
-                         byte_span operation)
+// Bits of the second byte of the element HT Operation.
+constexpr std::uint8_t secondary_channel = 0x03, any_width = 0x04;
+
+void append_ht_operation(byte_writer &out, byte_span operation, bool uses_40_mhz)
 {
-    constexpr std::uint8_t secondary_channel = 0x03, any_width = 0x04;
-    bool is_wide = user_word(network.is_5ghz()) & DLAN_HT_40_MHZ;
-    if (priv.net_mode == WLAN_IBSS) {
-        out.le16(WLAN_TLV_HT_OPERATION);
-        out.le16(wlan_ht_operation_size);
-        out.u8(operation[0]);
-        out.u8(is_wide ? operation[1] : operation[1] & ~(secondary_channel | any_width));
-        out.bytes(operation.subspan(2, wlan_ht_operation_size - 2));
-    }
-    std::uint8_t offset =
-        is_wide && operation[1] & any_width ? operation[1] & secondary_channel : 0;
-    out.le16(WLAN_TLV_CHANNEL_BAND);
-    out.le16(wlan_channel_band_size);
-    out.u8(static_cast<std::uint8_t>(network.is_5ghz() | offset << 4));
+    out.le16(WLAN_TLV_HT_OPERATION);
+    out.le16(wlan_ht_operation_size);
     out.u8(operation[0]);
-    out.fill(wlan_channel_band_size - 2);
+    out.u8(uses_40_mhz ? operation[1] : operation[1] & ~(secondary_channel | any_width));
+    out.bytes(operation.subspan(2, wlan_ht_operation_size - 2));
 }
 
-// Of a whole element, the first byte of its body.
-void append_first_byte(byte_writer &out, std::uint16_t type, byte_span element)
+void append_channel(byte_writer &out, bool is_5ghz, byte_span operation, bool uses_40_mhz)
 {
-    if (element.size() < 3)
-        return;
-    out.le16(type);
-    out.le16(1);
-    out.u8(element[2]);
+    unsigned secondary =
+        uses_40_mhz && operation[1] & any_width ? operation[1] & secondary_channel : 0;
+    wlan_append_channel_band(out, static_cast<std::uint8_t>(is_5ghz | secondary << 4),
+                             operation[0]);
+}
+
+// Writes a TLV with the first byte of the element's body. Its type is the element's id.
+void append_first_byte(byte_writer &out, byte_span element)
+{
+    if (element.size() >= 3)
+        wlan_append_tlv(out, element[0], element.subspan(2, 1));
 }
 
 }  // namespace
@@ -204,11 +198,23 @@ void wlan_ht_join_tlvs(byte_writer &out, const dlan_priv_rec &priv, const bss_en
     wifi_elements elements = wifi_read_elements(network.elements());
     if (wifi_has(elements.ht_capabilities))
         wlan_ht_capabilities_tlv(out, elements.ht_capabilities, network.is_5ghz());
-    if (wifi_has(elements.ht_operation))
-        append_ht_operation(out, priv, network, elements.ht_operation);
-    append_first_byte(out, tlv_coexistence, network.element(element_coexistence));
-    append_first_byte(out, tlv_extended_capabilities,
-                      network.element(element_extended_capabilities));
+    if (wifi_has(elements.ht_operation)) {
+        bool uses_40_mhz = user_word(network.is_5ghz()) & DLAN_HT_40_MHZ;
+        if (priv.net_mode == WLAN_IBSS)
+            append_ht_operation(out, elements.ht_operation, uses_40_mhz);
+        append_channel(out, network.is_5ghz(), elements.ht_operation, uses_40_mhz);
+    }
+    append_first_byte(out, network.element(element_coexistence));
+    append_first_byte(out, network.element(element_extended_capabilities));
+}
+
+void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel)
+{
+    out.le16(WLAN_TLV_CHANNEL_BAND);
+    out.le16(wlan_channel_band_size);
+    out.u8(radio_type);
+    out.u8(channel);
+    out.fill(wlan_channel_band_size - 2);
 }
 
 // --- requests
@@ -220,21 +226,20 @@ constexpr bool is_rank(std::uint32_t value)
     return value < wlan_tids || value == wlan_no_aggregation;
 }
 
-// capabilities (4) | for which band (4) | to read: whether the module's are wanted (4)
+// capabilities (4) | a dlan_ht_bands (4) | to read: whether the module's are wanted (4)
 int ht_capabilities_request(dlan_priv_rec &, dlan_request_rec &request)
 {
-    enum : std::uint32_t { both, only_2ghz, only_5ghz };
     std::uint32_t word = request.get(4), band = request.get(8);
     if (request.op == DLAN_GET) {
         bool wants_chip = request.get(12);
-        request.set(4, wants_chip ? dlan_adapter.ht_cap_chip : user_word(band == only_5ghz));
+        request.set(4, wants_chip ? dlan_adapter.ht_cap_chip : user_word(band == DLAN_HT_5GHZ));
         return DLAN_DONE;
     }
-    if (word & ~DLAN_HT_KEEPS_OTHERS_TO_20_MHZ & ~dlan_adapter.ht_cap_chip)
+    if (word & ~DLAN_HT_40_MHZ_INTOLERANT & ~dlan_adapter.ht_cap_chip)
         return request.fail(DLAN_BAD_ARGUMENT);
-    if (band != only_5ghz)
+    if (band != DLAN_HT_5GHZ)
         dlan_adapter.ht_cap_user_bg = word;
-    if (band != only_2ghz)
+    if (band != DLAN_HT_2GHZ)
         dlan_adapter.ht_cap_user_a = word;
     return DLAN_DONE;
 }

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 enum dlan_ht_capability : std::uint32_t {
-    DLAN_HT_KEEPS_OTHERS_TO_20_MHZ = 1 << 8,  // every module can say that
+    DLAN_HT_40_MHZ_INTOLERANT = 1 << 8,  // may be set whatever the module can do
     DLAN_HT_40_MHZ = 1 << 17,
     DLAN_HT_DELAYED_BLOCK_ACK = 1 << 20,
     DLAN_HT_DELAYED_BLOCK_ACK_TOO = 1 << 21,  // either bit will do
@@ -16,3 +16,6 @@ enum dlan_ht_capability : std::uint32_t {
     DLAN_HT_RECEIVES_STBC = 1 << 26,
     DLAN_HT_GREENFIELD = 1 << 29,
 };
+
+// For which bands a request reads or sets what is used of 802.11n.
+enum dlan_ht_bands : std::uint32_t { DLAN_HT_BOTH_BANDS, DLAN_HT_2GHZ, DLAN_HT_5GHZ };

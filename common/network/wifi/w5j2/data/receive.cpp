@@ -43,6 +43,9 @@ std::optional<rx_descriptor> read_descriptor(byte_span transfer)
     return descriptor;
 }
 
+// The addresses in an Ethernet frame.
+constexpr std::size_t receiver_at = 0, sender_at = 6;
+
 wifi_address address_at(byte_span frame, std::size_t at)
 {
     wifi_address address{};
@@ -70,7 +73,7 @@ bool wlan_uap_forward_rx(dlan_priv_rec &priv, byte_span ethernet)
     std::uint8_t flags = priv.uap_pkt_fwd_flags;
     if (priv.is_station() || flags == 0 || !priv.link_up || ethernet.size() > longest_forwarded)
         return true;
-    wifi_address to = address_at(ethernet, 0);
+    wifi_address to = address_at(ethernet, receiver_at);
     bool is_group = wifi_is_group(to);
     if (!is_group && !wlan_peer_find(priv, to))
         return true;
@@ -114,7 +117,7 @@ void wlan_amsdu_split_rx(dlan_priv_rec &priv, byte_span aggregate)
 {
     if (aggregate.size() > longest_aggregate)
         return;
-    bool is_whole;
+    bool is_whole;  // unused: the frames before a malformed one are delivered too
     for (const wifi_msdu &msdu : wifi_read_amsdu(aggregate, is_whole))
         deliver(priv, msdu);
 }
@@ -125,15 +128,15 @@ void receive_in_order(dlan_priv_rec &priv, const rx_descriptor &descriptor, dlan
     bool is_request = descriptor.packet_type == WLAN_PACKET_BLOCK_ACK_REQUEST;
     wifi_address source = priv.is_station() && priv.net_mode == WLAN_INFRASTRUCTURE
                               ? priv.joined_bss.bssid
-                              : address_at(frame->data(), 6);
+                              : address_at(frame->data(), sender_at);
     // An access point has other sequence numbers for frames that go to a group.
-    bool is_in_session =
-        is_request || !priv.is_station() || address_at(frame->data(), 0) == priv.mac_addr;
+    bool may_be_in_session =
+        is_request || !priv.is_station() || address_at(frame->data(), receiver_at) == priv.mac_addr;
     wlan_tx_peer *peer = wlan_wmm_find_peer(priv, source);
-    if (peer && is_in_session && !is_request && descriptor.priority < wlan_tids)
+    if (peer && may_be_in_session && !is_request && descriptor.priority < wlan_tids)
         peer->last_received[descriptor.priority] = descriptor.sequence;
     wlan_ba_rx_session *session =
-        is_in_session ? wlan_rx_reorder_find(priv, descriptor.priority, source) : nullptr;
+        may_be_in_session ? wlan_rx_reorder_find(priv, descriptor.priority, source) : nullptr;
     if (session)
         wlan_rx_reorder_packet(priv, *session, descriptor.sequence,
                                is_request ? nullptr : std::move(frame));

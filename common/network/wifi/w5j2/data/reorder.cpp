@@ -12,7 +12,6 @@ namespace {
 constexpr std::uint32_t ticks_per_slot = 5;
 constexpr std::uint32_t timer_ms = 100;  // how often that is checked
 constexpr unsigned most_slots = 64;
-constexpr std::uint16_t sequence_mask = 0x0FFF, half_of_sequence = 0x0800;
 
 dlan_timer timer;
 
@@ -83,8 +82,8 @@ void wlan_rx_reorder_create(dlan_priv_rec &priv, std::uint8_t tid, const wifi_ad
     const wlan_tx_peer *sender = wlan_wmm_find_peer(priv, peer);
     // Frames may have come since the peer asked.
     std::optional<std::uint16_t> last = sender ? sender->last_received[tid] : std::nullopt;
-    if (last && ((*last - first) & sequence_mask) < half_of_sequence)
-        first = (*last + 1) & sequence_mask;
+    if (last && wlan_sequence_distance(first, *last) < wlan_half_of_sequence)
+        first = (*last + 1) & wlan_sequence_mask;
     auto size = static_cast<std::uint16_t>(std::clamp(data.ba_rx_window, 1u, most_slots));
     data.ba_rx.push_back({.tid = tid, .peer = peer, .window = {first, size}});
 }
@@ -94,9 +93,9 @@ void wlan_rx_reorder_packet(dlan_priv_rec &priv, wlan_ba_rx_session &session,
 {
     update(priv, session, [&](auto &window, auto &due) {
         if (frame)
-            window.put(sequence & sequence_mask, frame, due);
+            window.put(sequence & wlan_sequence_mask, frame, due);
         else
-            window.move_to(sequence & sequence_mask, due);
+            window.move_to(sequence & wlan_sequence_mask, due);
     });
 }
 
@@ -120,7 +119,7 @@ void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs)
         update(priv, *session, [=](auto &window, auto &due) {
             for (std::size_t i = 0; i < 8 * bits.size(); ++i)
                 if (bits[i / 8] >> i % 8 & 1)
-                    window.skip((first + i) & sequence_mask, due);
+                    window.skip((first + i) & wlan_sequence_mask, due);
         });
     }
 }

@@ -2,19 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-
-// A sequence number up to half of all numbers ahead is newer, any other is older.
-constexpr unsigned numbers = 4096, half = numbers / 2;
-
-// How many numbers after `from` it is to `to`.
-unsigned distance(unsigned from, unsigned to)
-{
-    return (to - from) % numbers;
-}
-
-}  // namespace
-
 bool wlan_reorder_window::is_empty() const
 {
     return std::ranges::none_of(slots_, &slot::is_taken);
@@ -39,18 +26,19 @@ void wlan_reorder_window::skip(std::uint16_t sequence, frames &due)
 
 wlan_reorder_window::slot *wlan_reorder_window::move_to_slot(std::uint16_t sequence, frames &due)
 {
-    if (distance(start_, sequence) > half)
+    if (wlan_sequence_distance(start_, sequence) > wlan_half_of_sequence)
         return nullptr;
-    if (distance(start_, sequence) >= slots_.size())
-        move_to(static_cast<std::uint16_t>((sequence - slots_.size() + 1) % numbers), due);
-    slot &found = slots_[distance(start_, sequence)];
+    if (wlan_sequence_distance(start_, sequence) >= slots_.size())
+        move_to((sequence - slots_.size() + 1) & wlan_sequence_mask, due);
+    slot &found = slots_[wlan_sequence_distance(start_, sequence)];
     return found.is_taken ? nullptr : &found;
 }
 
 void wlan_reorder_window::move_to(std::uint16_t sequence, frames &due)
 {
-    if (distance(start_, sequence) <= half)
-        advance(distance(start_, sequence), due);
+    unsigned distance = wlan_sequence_distance(start_, sequence);
+    if (distance <= wlan_half_of_sequence)
+        advance(distance, due);
     release_first(due);
 }
 
@@ -72,7 +60,7 @@ void wlan_reorder_window::release_first(frames &due)
 
 void wlan_reorder_window::advance(std::size_t count, frames &due)
 {
-    start_ = static_cast<std::uint16_t>((start_ + count) % numbers);
+    start_ = (start_ + count) & wlan_sequence_mask;
     for (count = std::min(count, slots_.size()); count > 0; --count) {
         if (slots_.front().frame)
             due.push_back(std::move(slots_.front().frame));

@@ -1,13 +1,22 @@
 // reorder_window.h: puts the frames of a block acknowledgement session back into their order.
 //
-// The window holds frames until those before them have come, or have been given up. Sequence
-// numbers have 12 bits.
+// The window holds frames until those before them have come, or have been given up.
 #pragma once
 
 #include <deque>
 #include <vector>
 
 #include "common/network/wifi/w5j2/commands/core.h"
+
+// Sequence numbers have 12 bits, and begin anew after the last one.
+constexpr std::uint16_t wlan_sequence_mask = 0x0FFF;
+constexpr unsigned wlan_half_of_sequence = 0x0800;
+// How many numbers after `from` it is to `to`. When that is more than half of them, `to` is the
+// older one.
+constexpr unsigned wlan_sequence_distance(unsigned from, unsigned to)
+{
+    return (to - from) & wlan_sequence_mask;
+}
 
 class wlan_reorder_window {
 public:
@@ -28,8 +37,6 @@ public:
 
     std::uint16_t start() const { return start_; }  // the first number that hasn't come
     std::size_t size() const { return slots_.size(); }
-    // `slot` counts from start().
-    bool holds(std::size_t slot) const { return slots_[slot].is_taken; }
     bool is_empty() const;
 
 private:

@@ -25,13 +25,8 @@ void wlan_wmm_report_tspec(dlan_priv_rec &priv, const char *action, byte_span ts
                         as_byte_span({text, static_cast<std::size_t>(length)}));
 }
 
-// --- commands. An order's data is the request's record, which begins at place 4:
-//
-//     to add a stream:     result (4) | time limit in ms (4) | status (4) | token (1) | length (1)
-//                          | TSPEC
-//     to delete a stream:  result (4) | reason (4) | length (1) | TSPEC
-//
-// The commands and their answers have:
+// --- commands. An order's data is the request's payload from place 4 on: see dlan_ts_add and
+// dlan_ts_delete (../commands/records.h). The commands and their answers have:
 //
 //     to add a stream:     result (1) | time limit in ms (4) | token (1) | status (1) | TSPEC
 //     to delete a stream:  result (1) | 0 | reason (1) | TSPEC
@@ -53,8 +48,7 @@ bool wlan_cmd_ts_add(dlan_priv_rec &, const dlan_command_order &order, byte_writ
 
 bool wlan_ret_ts_add(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
-    constexpr std::size_t result_at = 4, status_at = 12, token_at = 16, length_at = 17,
-                          tspec_at = 18;
+    using namespace dlan_ts_add;
     if (!request)
         return true;
     std::uint8_t result = body.u8();
@@ -88,7 +82,7 @@ bool wlan_ret_ts_delete(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     std::uint8_t result = body.u8();
     body.skip(1);
     std::uint8_t reason = body.u8();
-    request->set(4, result, 1);
+    request->set(dlan_ts_delete::result_at, result, 1);
     if (result == 0)
         wlan_wmm_report_tspec(priv, "DELTS_TX", body.rest(), reason);
     return true;
@@ -187,7 +181,7 @@ int categories_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 template <std::uint16_t code>
-int stream_request(dlan_priv_rec &priv, dlan_request_rec &request)
+int record_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     return wlan_issue_command(
         priv, {.code = code, .data = request.bytes(4, request.payload.size() - 4)}, &request);
@@ -199,12 +193,12 @@ constexpr struct {
 } requests[] = {
     {WLAN_REQ_WMM_ENABLED, qos_request},
     {WLAN_REQ_QOS_INFO, qos_info_request},
-    {WLAN_REQ_TS_ADD, stream_request<WLAN_CMD_TS_ADD>},
-    {WLAN_REQ_TS_DELETE, stream_request<WLAN_CMD_TS_DELETE>},
-    {WLAN_REQ_AC_LIFETIME, stream_request<WLAN_CMD_AC_LIFETIME>},
-    {WLAN_REQ_PRIORITY_STATS, stream_request<WLAN_CMD_PRIORITY_STATS>},
+    {WLAN_REQ_TS_ADD, record_request<WLAN_CMD_TS_ADD>},
+    {WLAN_REQ_TS_DELETE, record_request<WLAN_CMD_TS_DELETE>},
+    {WLAN_REQ_AC_LIFETIME, record_request<WLAN_CMD_AC_LIFETIME>},
+    {WLAN_REQ_PRIORITY_STATS, record_request<WLAN_CMD_PRIORITY_STATS>},
     {WLAN_REQ_AC_STATUS, categories_request},
-    {WLAN_REQ_TS_QUERY, stream_request<WLAN_CMD_TS_QUERY>},
+    {WLAN_REQ_TS_QUERY, record_request<WLAN_CMD_TS_QUERY>},
 };
 
 // --- what the module reports
@@ -253,7 +247,8 @@ int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 void wlan_wmm_process_status(dlan_priv_rec &priv, byte_span tlvs)
 {
-    constexpr std::uint16_t queue_status = 0x0110, action_frame = 0x018C, parameters = 0x00DD;
+    constexpr std::uint16_t queue_status = 0x0110, action_frame = 0x018C,
+                            parameters = WIFI_ELEMENT_VENDOR;
     wlan_data_state &data = wlan_data_of(priv);
     byte_reader in{tlvs};
     while (in.left() > 3) {

@@ -88,8 +88,7 @@ bool send_frame(dlan_priv_rec &priv, dlan_buffer &frame, std::uint16_t packet_ty
 
 bool is_of_handshake(const dlan_buffer_rec &frame)
 {
-    std::uint16_t type =
-        wifi_ethernet_type(byte_span{frame.memory}.subspan(frame.offset, frame.length));
+    std::uint16_t type = wifi_ethernet_type(frame.data());
     return type == wifi_eapol_type || type == wapi_type;
 }
 
@@ -228,13 +227,12 @@ void wlan_wmm_drain()
         std::optional<wlan_tx_choice> choice = wlan_wmm_pick();
         if (!choice)
             return;
-        std::uint16_t packet_type = WLAN_PACKET_DATA;
         dlan_buffer frame;
         if (!(choice->queue().frames.front()->flags & DLAN_REQUEUED) && may_aggregate(*choice)) {
             wlan_ba_consider(*choice);
             frame = take_aggregate(*choice);
-            packet_type = frame ? WLAN_PACKET_AMSDU : WLAN_PACKET_DATA;
         }
+        std::uint16_t packet_type = frame ? WLAN_PACKET_AMSDU : WLAN_PACKET_DATA;
         if (!frame)
             frame = wlan_wmm_take(*choice);
         if (send_frame(*choice->priv, frame, packet_type))

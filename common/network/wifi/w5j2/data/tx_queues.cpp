@@ -28,8 +28,7 @@ bool port_is_closed(const dlan_priv_rec &priv)
 wifi_address receiver_of(const dlan_buffer_rec &frame)
 {
     wifi_address address{};
-    std::copy_n(frame.memory.begin() + static_cast<std::ptrdiff_t>(frame.offset), address.size(),
-                address.begin());
+    std::copy_n(frame.data().begin(), address.size(), address.begin());
     return wifi_is_group(address) ? wifi_broadcast : address;
 }
 
@@ -97,6 +96,20 @@ void take_all(wlan_tx_peer &peer, std::vector<dlan_buffer> &taken)
         std::ranges::move(queue.frames, std::back_inserter(taken));
         queue.frames.clear();
     }
+}
+
+// The oldest frame of a long queue, or of a dozing station's. Null when there is neither.
+dlan_buffer take_one_too_many(dlan_priv_rec &priv)
+{
+    irq_guard masked;
+    for (wlan_tx_peer &peer : wlan_data_of(priv).peers)
+        for (wlan_tid_queue &queue : peer.queues)
+            if (queue.frames.size() > (peer.is_paused ? 0 : too_many)) {
+                dlan_buffer oldest = std::move(queue.frames.front());
+                queue.frames.pop_front();
+                return oldest;
+            }
+    return nullptr;
 }
 
 void drop(std::vector<dlan_buffer> frames)
@@ -191,18 +204,8 @@ std::size_t wlan_wmm_count(const dlan_priv_rec &priv)
 
 void wlan_wmm_shed_one(dlan_priv_rec &priv)
 {
-    dlan_buffer oldest;
-    {
-        irq_guard masked;
-        for (wlan_tx_peer &peer : wlan_data_of(priv).peers)
-            for (wlan_tid_queue &queue : peer.queues)
-                if (!oldest && queue.frames.size() > (peer.is_paused ? 0 : too_many)) {
-                    oldest = std::move(queue.frames.front());
-                    queue.frames.pop_front();
-                }
-    }
-    if (oldest)
-        wlan_tx_frame_done(std::move(oldest), -1);
+    if (dlan_buffer frame = take_one_too_many(priv))
+        wlan_tx_frame_done(std::move(frame), -1);
 }
 
 void wlan_wmm_add_peer(dlan_priv_rec &priv, const wifi_address &address)

@@ -55,8 +55,8 @@ wlan_access_category wlan_wmm::substitute(wlan_access_category category) const
 std::uint8_t wlan_wmm::effective_tid(std::uint8_t priority) const
 {
     wlan_access_category category = wlan_wmm_tid_access_category(priority);
-    bool is_second = wlan_ac_tid_pairs[category][1] == priority;
-    return wlan_ac_tid_pairs[substitute(category)][is_second];
+    std::size_t place = wlan_ac_tid_pairs[category][1] == priority ? 1 : 0;
+    return wlan_ac_tid_pairs[substitute(category)][place];
 }
 
 std::uint8_t wlan_wmm::ac_rank(std::uint8_t priority) const

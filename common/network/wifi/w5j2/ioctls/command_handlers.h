@@ -2,6 +2,7 @@
 // run_...() returns 0 or a negative error number.
 #pragma once
 
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/ioctls/private_commands.h"
 
 // The caller's values, of a command whose type is integers.
@@ -16,11 +17,11 @@ inline int ask(dlan_interface &iface, dlan_request_rec &request)
     return wosl_request_ioctl(iface, request) == 0 ? 0 : -EFAULT;
 }
 
-// A rate by its number: one of 802.11b and 802.11g, MCS 0 to 7 (12 to 19) or 32, or 255 for
-// automatic.
+// A rate by its number (see wlan_first_mcs_rate): one of 802.11b and 802.11g, MCS 0 to 7 or 32, or
+// 255 for automatic.
 constexpr bool is_rate_number(std::uint32_t value)
 {
-    constexpr std::uint32_t mcs_7 = 19, mcs_32 = 44;
+    constexpr std::uint32_t mcs_7 = wlan_first_mcs_rate + 7, mcs_32 = wlan_first_mcs_rate + 32;
     return value <= mcs_7 || value == mcs_32 || value == dlan_interface::automatic_rate;
 }
 

@@ -15,8 +15,9 @@
 #include "common/base/text/str.h"
 
 constexpr std::uint32_t first_command_number = 0x8BE0;  // of those that are described
-constexpr std::uint32_t deauth_command = 0x8BE8;  // with the sub-command 1: leaves the network
-constexpr std::uint32_t user_command = 0x8BF7;    // a family, with these sub-commands and others
+constexpr std::uint32_t deauth_command = 0x8BE8;    // with the sub-command 1: leaves the network
+constexpr std::uint32_t bss_type_command = 0x89FF;  // of both interfaces: run_bss_type()
+constexpr std::uint32_t user_command = 0x8BF7;      // a family, with these sub-commands and others
 constexpr std::uint16_t setuserscan = 3, getscantable = 4;
 
 // The description of one command, as the Linux wireless extensions have it (iw_priv_args).

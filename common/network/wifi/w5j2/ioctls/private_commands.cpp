@@ -20,11 +20,12 @@ constexpr bool is_authentication(std::int32_t value)
 {
     return value == DLAN_AUTH_OPEN || value == DLAN_AUTH_SHARED_KEY || value == DLAN_AUTH_AUTOMATIC;
 }
-constexpr bool is_priority(std::int32_t value)
+// How much a priority wants its frames to travel together; 255: not at all.
+constexpr bool is_aggregation_rank(std::int32_t value)
 {
     return in<0, 7>(value) || value == 255;
 }
-// Of "pscfg". Only the module knows what its values mean.
+// Values of "pscfg", whose meaning only the module knows.
 constexpr bool is_second_sleep_value(std::int32_t value)
 {
     return in<0, 5>(value) || in<0xFFFD, 0xFFFE>(value);
@@ -118,7 +119,7 @@ constexpr private_command commands[] = {
     {0x8BE3, 9, "htcapinfo", run_ht_setting, WLAN_REQ_HT_CAPABILITIES, {{4, 4}}},
     {.number = 0x8BE3, .sub = 10, .name = "aggrpriotbl", .run = run_value,
      .core_command = WLAN_REQ_AGGREGATION,
-     .fields = {{4, 1, is_priority, 16}}, .least = 16, .most = 16, .out_of_range = -EFAULT},
+     .fields = {{4, 1, is_aggregation_rank, 16}}, .least = 16, .most = 16, .out_of_range = -EFAULT},
     {0x8BE3, 17, "amsduaggrctrl", run_value, WLAN_REQ_AMSDU_SETTINGS,
      {{4, 2}, {6, 2}}, 1, 1, 0, always},
     {.number = 0x8BE3, .sub = 11, .name = "addbapara", .run = run_value,
@@ -180,7 +181,7 @@ constexpr private_command commands[] = {
     {0x8BFD, 0, "WL_FW_RELOAD", only<run_nothing>},
 
     {custom_ie_command, 0, "", only<wosl_req_custom_ie>},
-    {0x89FF, 0, "", only<run_bss_type>},
+    {bss_type_command, 0, "", only<run_bss_type>},
 };
 // clang-format on
 
@@ -227,14 +228,15 @@ int run_value_command(dlan_interface &iface, wireless_request &request,
                       const private_command &command)
 {
     std::span values = integers_of(request);
-    dlan_op action = command.action;
-    if (action == no_op)
-        action = values.size() == command.address_fields ? DLAN_GET : DLAN_SET;
-    if (command.action != no_op)
+    bool has_right_count = values.size() >= command.least &&
+                           (command.most == any_count || values.size() <= command.most);
+    dlan_op action = values.size() == command.address_fields ? DLAN_GET : DLAN_SET;
+    if (command.action) {
+        action = *command.action;
         values = {};
-    else if (action == DLAN_SET && (values.size() < command.least ||
-                                    (command.most != any_count && values.size() > command.most)))
+    } else if (action == DLAN_SET && !has_right_count) {
         return -EINVAL;
+    }
 
     dlan_request_rec core_request{command.core_command, action};
     if (int result = fill_request(command, values, core_request); result != 0)

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "common/network/wifi/w5j2/card/requests.h"
@@ -30,7 +31,6 @@ struct command_field {
 enum class command_reply : std::uint8_t { after_get, always };
 
 constexpr std::uint8_t any_count = 0xFF;  // the values that have no field are ignored
-constexpr dlan_op no_op{};
 
 struct private_command {
     std::uint32_t number;
@@ -45,9 +45,9 @@ struct private_command {
     // reads and aren't in the reply.
     std::uint8_t least = 0, most = 0, address_fields = 0;
     command_reply reply = command_reply::after_get;
-    // What the command always does, whatever the caller gives. With no_op the number of values
+    // What the command always does, whatever the caller gives. Without it, the number of values
     // decides.
-    dlan_op action = no_op;
+    std::optional<dlan_op> action{};
     // The errors for a value that isn't accepted, and for a set that the core or the module
     // refuses.
     int out_of_range = -EINVAL, set_failed = -EFAULT;

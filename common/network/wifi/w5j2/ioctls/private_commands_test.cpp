@@ -144,7 +144,8 @@ TEST_F(PrivateCommands, refuse_unknown_numbers_as_their_families_do)
 TEST_F(PrivateCommands, are_described)
 {
     auto names = wosl_private_command_names();
-    ASSERT_EQ(names.size(), 78u);  // commands, and a row that begins each family
+    constexpr std::size_t described = 67, families_with_sub_commands = 11;
+    ASSERT_EQ(names.size(), described + families_with_sub_commands);
     EXPECT_EQ(names[0].number, 0x8BE1u);
     EXPECT_STREQ(names[1].name, "version");
     EXPECT_STREQ(names.back().name, "WL_FW_RELOAD");
@@ -212,6 +213,8 @@ TEST_F(TextCommands, pass_records)
 TEST_F(TextCommands, are_all_answered)
 {
     const std::string frame(60, 'x'), stream(80, 0);
+    std::string scan_table(2000, 0);
+    scan_table[0] = 1;  // from the first entry on
     const std::pair<const char *, std::string> cases[] = {
         {"version", ""},
         {"verext", ""},
@@ -225,8 +228,8 @@ TEST_F(TextCommands, are_all_answered)
         {"pb_bypass", frame},
         {"deauth", ""},
         {"ts_status", "12345678"},
-        {"setuserscan", std::string(750, 0)},
-        {"getscantable", std::string{"\1\0\0\0", 4} + std::string(1996, 0)},
+        {"setuserscan", std::string(sizeof(user_scan_config), 0)},
+        {"getscantable", scan_table},
         {"warmreset", ""}};
     for (const auto &[name, argument] : cases)
         EXPECT_EQ(command(name, argument).first, 0) << name;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "common/network/wifi/w5j2/data/ht_capabilities.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
 
 namespace {
@@ -106,7 +107,7 @@ int run_signal(dlan_interface &iface, wireless_request &request)
 
 int run_heartbeat(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::uint16_t keep = 0xFFFF;
+    constexpr std::uint16_t keep = 0xFFFF;  // what is sent for -1
     constexpr struct {
         std::size_t period, flag;
         std::uint16_t when_ended;  // the period that is sent for -2, with the flag
@@ -118,21 +119,22 @@ int run_heartbeat(dlan_interface &iface, wireless_request &request)
     if (!values.empty() && values.size() != 3)
         return -EINVAL;
     dlan_request_rec timers{WLAN_REQ_IDLE_TIMERS, values.empty() ? DLAN_GET : DLAN_SET};
-    for (unsigned i = 0; i < 2 && !values.empty(); ++i) {
-        std::int32_t value = values[i];
-        if (value < -2 || value > 65534 || (value >= 1 && value <= 9))
-            return -EINVAL;
-        std::int32_t period = value == -2 ? places[i].when_ended : value == -1 ? keep : value;
-        timers.set(places[i].period, static_cast<std::uint32_t>(period), 2);
-        timers.set(places[i].flag, value == -2, 2);
-    }
-    if (!values.empty())
+    std::int32_t sent[] = {keep, keep};
+    if (!values.empty()) {
+        for (unsigned i = 0; i < 2; ++i) {
+            std::int32_t value = values[i];
+            if (value < -2 || value > 65534 || (value >= 1 && value <= 9))
+                return -EINVAL;
+            sent[i] = value == -2 ? places[i].when_ended : value == -1 ? keep : value;
+            timers.set(places[i].period, static_cast<std::uint32_t>(sent[i]), 2);
+            timers.set(places[i].flag, value == -2, 2);
+        }
         timers.set(value_at, static_cast<std::uint32_t>(values[2]), 2);
+    }
 
-    std::uint32_t sent[] = {timers.get(places[0].period, 2), timers.get(places[1].period, 2)};
     if (int result = ask(iface, timers); result != 0)
         return result;
-    for (unsigned i = 0; i < 2 && !values.empty(); ++i)
+    for (unsigned i = 0; i < 2; ++i)
         if (sent[i] != keep)
             iface.heartbeat_flags[i] = sent[i] != 0;
     reply(request, std::array{static_cast<std::int32_t>(timers.get(places[0].period, 2)),
@@ -140,33 +142,37 @@ int run_heartbeat(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- 802.11n settings: a value, and for which band (0 both, 1 2.4 GHz, 2 5 GHz)
+// --- 802.11n settings: a value, and a dlan_ht_bands
 
 int run_ht_setting(dlan_interface &iface, wireless_request &request, const private_command &command)
 {
     constexpr std::size_t band_at = 8;
     const command_field &field = command.fields[0];
     auto values = integers_of(request);
-    if (values.size() > 2 || (values.size() == 2 && (values[1] < 0 || values[1] > 2)))
+    std::uint32_t band =
+        values.size() == 2 ? static_cast<std::uint32_t>(values[1]) : DLAN_HT_BOTH_BANDS;
+    if (values.size() > 2 || band > DLAN_HT_5GHZ)
         return -EINVAL;
     if (!values.empty()) {
         dlan_request_rec setting{command.core_command, DLAN_SET};
         setting.set(field.at, static_cast<std::uint32_t>(values[0]), field.width);
-        setting.set(band_at, values.size() == 2 ? static_cast<std::uint32_t>(values[1]) : 0);
+        setting.set(band_at, band);
         int result = ask(iface, setting);
         if (result == 0)
             values[0] = static_cast<std::int32_t>(setting.get(field.at, field.width));
         return result;
     }
-    std::int32_t of_band[2];
-    for (unsigned i = 0; i < 2; ++i) {
+    std::vector<std::int32_t> settings;
+    for (dlan_ht_bands each : {DLAN_HT_2GHZ, DLAN_HT_5GHZ}) {
         dlan_request_rec setting{command.core_command, DLAN_GET};
-        setting.set(band_at, i + 1);
+        setting.set(band_at, each);
         if (int result = ask(iface, setting); result != 0)
             return result;
-        of_band[i] = static_cast<std::int32_t>(setting.get(field.at, field.width));
+        settings.push_back(static_cast<std::int32_t>(setting.get(field.at, field.width)));
     }
-    reply(request, std::span{of_band}.first(of_band[0] == of_band[1] ? 1 : 2));
+    if (settings[0] == settings[1])
+        settings.pop_back();
+    reply(request, settings);
     return 0;
 }
 
@@ -216,16 +222,17 @@ int run_bands(dlan_interface &iface, wireless_request &request)
 
 namespace {
 
-int host_sleep(dlan_interface &iface, dlan_op action, bool apply,
-               std::array<std::uint32_t, 3> &words)
+int request_host_sleep(dlan_interface &iface, dlan_op action, bool apply,
+                       std::array<std::uint32_t, 3> &words)
 {
     dlan_request_rec sleep{WLAN_REQ_HOST_SLEEP, action};
     sleep.set(4, apply);
     for (unsigned i = 0; i < words.size(); ++i)
         sleep.set(8 + 4 * i, words[i]);
     int result = ask(iface, sleep);
-    for (unsigned i = 0; i < words.size() && result == 0 && action == DLAN_GET; ++i)
-        words[i] = sleep.get(8 + 4 * i);
+    if (result == 0 && action == DLAN_GET)
+        for (unsigned i = 0; i < words.size(); ++i)
+            words[i] = sleep.get(8 + 4 * i);
     return result;
 }
 
@@ -241,7 +248,7 @@ int run_host_sleep(dlan_interface &iface, wireless_request &request, const priva
     if (values.size() > words.size() || (values.empty() && !apply))
         return -EINVAL;
     if (values.empty()) {
-        int result = host_sleep(iface, DLAN_GET, apply, words);
+        int result = request_host_sleep(iface, DLAN_GET, apply, words);
         if (result == 0)
             reply(request, std::array{static_cast<std::int32_t>(words[0]),
                                       static_cast<std::int32_t>(words[1]),
@@ -255,13 +262,14 @@ int run_host_sleep(dlan_interface &iface, wireless_request &request, const priva
             return -EFAULT;
     }
     if (values.size() < words.size())
-        host_sleep(iface, DLAN_GET, apply, words);
+        request_host_sleep(iface, DLAN_GET, apply, words);
     std::ranges::copy(values, words.begin());
     // The core applies what it has stored.
-    if (apply)
-        if (int result = host_sleep(iface, DLAN_SET, false, words); result != 0)
-            return result;
-    return host_sleep(iface, DLAN_SET, apply, words);
+    constexpr bool only_store = false;
+    int result = request_host_sleep(iface, DLAN_SET, only_store, words);
+    if (result != 0 || !apply)
+        return result;
+    return request_host_sleep(iface, DLAN_SET, apply, words);
 }
 
 // New power-save settings are in force once power save is switched on again.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/frames/ethernet.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
 
@@ -31,7 +32,8 @@ int run_record(dlan_interface &iface, wireless_request &request, const private_c
     std::ranges::copy(caller.first(std::min(caller.size(), record.size())), record.begin());
     if (int result = ask(iface, core_request); result != 0)
         return result;
-    std::fill_n(std::ranges::copy(record, caller.begin()).out, command.most - record.size(), 0);
+    std::ranges::copy(record, caller.data());
+    std::fill(caller.data() + record.size(), caller.data() + command.most, 0);
     request.data.length = command.most;
     return 0;
 }
@@ -40,15 +42,15 @@ int run_record(dlan_interface &iface, wireless_request &request, const private_c
 // sleep.
 int run_arp_filter(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t kind_at = 4, length_at = 8, filter_at = 12, longest = 2048;
-    constexpr std::uint32_t for_host_sleep = 1;
+    using namespace dlan_generic_ie;
+    constexpr std::size_t longest = 2048;
     auto filter = bytes_of(request);
     if (filter.size() > longest)
         return -EINVAL;
     dlan_request_rec element{WLAN_REQ_GENERIC_IE, DLAN_SET};
     element.set(kind_at, for_host_sleep);
     element.set(length_at, static_cast<std::uint32_t>(filter.size()));
-    std::ranges::copy(filter, element.bytes(filter_at, filter.size()).begin());
+    std::ranges::copy(filter, element.bytes(bytes_at, filter.size()).begin());
     return ask(iface, element);
 }
 
@@ -71,8 +73,7 @@ int run_eeprom(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- traffic streams. The requests are those of ../data/traffic_streams.cpp. The callers' records
-// end with the length of a TSPEC (4), and the TSPEC.
+// --- traffic streams. The callers' records end with the length of a TSPEC (4), and the TSPEC.
 
 namespace {
 
@@ -92,8 +93,7 @@ byte_span read_tspec(byte_reader &in)
 // result (4) | time limit in ms (4) | status (4) | length (4) | TSPEC
 int run_add_stream(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t result_at = 4, limit_at = 8, status_at = 12, length_at = 17,
-                          tspec_at = 18;
+    using namespace dlan_ts_add;
     constexpr std::size_t status_in_record = 8, tspec_in_record = 16;
     auto record = bytes_of(request);
     if (record.empty())
@@ -106,7 +106,7 @@ int run_add_stream(dlan_interface &iface, wireless_request &request)
     if (in.failed())
         return -EINVAL;
     dlan_request_rec stream{WLAN_REQ_TS_ADD, DLAN_GET};
-    stream.set(limit_at, limit);
+    stream.set(time_limit_at, limit);
     stream.set(length_at, static_cast<std::uint32_t>(tspec.size()), 1);
     std::ranges::copy(tspec, stream.bytes(tspec_at, tspec.size()).begin());
     if (int result = ask(iface, stream); result != 0)
@@ -122,8 +122,8 @@ int run_add_stream(dlan_interface &iface, wireless_request &request)
 // result (1) | reason (1) | 0 (2) | length (4) | TSPEC (64)
 int run_delete_stream(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t result_at = 4, reason_at = 8, length_at = 12, tspec_at = 13,
-                          record_size = 72;
+    using namespace dlan_ts_delete;
+    constexpr std::size_t record_size = 72;
     auto record = bytes_of(request);
     if (record.empty())
         return 0;
@@ -148,9 +148,9 @@ int run_delete_stream(dlan_interface &iface, wireless_request &request)
 // Sends an Ethernet frame, whose type the caller gives in little-endian order.
 int run_send_frame(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t type_at = 12, header_size = 14;
+    constexpr std::size_t type_at = 12;
     auto bytes = bytes_of(request);
-    if (bytes.size() < header_size)
+    if (bytes.size() < wifi_ethernet_header)
         return -EINVAL;
     dlan_buffer frame = wlan_alloc_buffer(bytes.size(), dlan_tx_headroom, DLAN_DATA);
     frame->if_index = iface.if_index;

@@ -8,22 +8,8 @@
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
-#include "common/network/wifi/w5j2/ioctls/station_scan.h"
+#include "common/network/wifi/w5j2/ioctls/station_queries.h"
 #include "common/network/wifi/w5j2/station/station.h"
-
-int wosl_user_scan(dlan_interface &iface, byte_span plan)
-{
-    constexpr std::size_t plan_at = 8;  // in the payload: see wlan_scan_request()
-    if (wosl_wait_for_scan() != 0)
-        return -1;
-    dlan_request_rec scan{WLAN_REQ_SCAN_BY_PLAN, DLAN_SET};
-    auto room = scan.bytes(plan_at, sizeof(user_scan_config));
-    std::ranges::copy(plan.first(std::min(plan.size(), room.size())), room.begin());
-    int status = wosl_request_ioctl(iface, scan);
-    if (status == 0)
-        wosl_send_scan_event();
-    return status;
-}
 
 int run_user_scan(dlan_interface &iface, wireless_request &request)
 {
@@ -57,7 +43,7 @@ bool write_entry(byte_writer &out, const bss_entry &entry)
 int run_scan_table(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t count_size = 4;
-    constexpr std::size_t kept_free = 1;  // the last byte; nobody knows why
+    constexpr std::size_t kept_free = 1;  // the buffer's last byte is never used
     std::span buffer{static_cast<std::uint8_t *>(request.data.pointer), request.data.length};
     if (buffer.size() <= count_size)
         return -EINVAL;

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
-#include "common/network/wifi/w5j2/ioctls/station_scan.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/w5j2/station/station.h"
 #include "kits/kernel/guards.h"
@@ -164,7 +163,7 @@ int wosl_wext_set_mlme(dlan_interface &iface, wireless_request &request)
         return 0;
     wifi_address peer;
     std::copy_n(order.addr.sa_data, peer.size(), peer.begin());
-    return wosl_req_disconnect(iface, peer) == 0 ? 0 : -EFAULT;
+    return error_of(wosl_req_disconnect(iface, peer));
 }
 
 // --- scans, which fill the driver's table of networks

@@ -127,13 +127,14 @@ int wosl_wext_set_genie(dlan_interface &iface, wireless_request &request)
 
 int wosl_wext_get_genie(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t length_at = 8, element_at = 12, longest = 256;
+    using namespace dlan_generic_ie;
+    constexpr std::size_t longest = 256;
     dlan_request_rec element{WLAN_REQ_GENERIC_IE, DLAN_GET};
     if (wosl_request_ioctl(iface, element) != 0)
         return -EFAULT;
     std::size_t length =
         std::min<std::size_t>({element.get(length_at), longest, request.data.length});
-    std::ranges::copy(element.bytes(element_at, length),
+    std::ranges::copy(element.bytes(bytes_at, length),
                       static_cast<std::uint8_t *>(request.data.pointer));
     request.data.length = static_cast<std::uint16_t>(length);
     return 0;

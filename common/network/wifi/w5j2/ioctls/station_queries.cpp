@@ -1,7 +1,8 @@
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
 
 #include <algorithm>
-#include <cerrno>
+
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
 
 int wosl_req_stats(dlan_interface &iface, dlan_counters &counters)
 {
@@ -39,12 +40,28 @@ std::uint32_t wosl_req_bss_mode(dlan_interface &iface)
 {
     std::uint32_t mode = iface.core().net_mode;
     wosl_get_value(iface, WLAN_REQ_BSS_MODE, mode);
-    return mode == WLAN_INFRASTRUCTURE ? 2 : mode == WLAN_IBSS ? 1 : 0;
+    return mode == WLAN_INFRASTRUCTURE ? IW_MODE_INFRA
+           : mode == WLAN_IBSS         ? IW_MODE_ADHOC
+                                       : IW_MODE_AUTO;
 }
 
 int wosl_set_radio(dlan_interface &iface, std::uint8_t on)
 {
     if (on > 1)
         return -EINVAL;
-    return wosl_set_value(iface, WLAN_REQ_RADIO, on) == 0 ? 0 : -EFAULT;
+    return error_of(wosl_set_value(iface, WLAN_REQ_RADIO, on));
+}
+
+int wosl_user_scan(dlan_interface &iface, byte_span plan)
+{
+    constexpr std::size_t plan_at = 8;  // in the payload: see wlan_scan_request()
+    if (wosl_wait_for_scan() != 0)
+        return -1;
+    dlan_request_rec scan{WLAN_REQ_SCAN_BY_PLAN, DLAN_SET};
+    auto room = scan.bytes(plan_at, sizeof(user_scan_config));
+    std::ranges::copy(plan.first(std::min(plan.size(), room.size())), room.begin());
+    int status = wosl_request_ioctl(iface, scan);
+    if (status == 0)
+        wosl_send_scan_event();
+    return status;
 }

@@ -1,4 +1,5 @@
-// station_queries.h: what the wireless extensions ask of the driver's core.
+// station_queries.h: what the wireless extensions and the private commands ask of the driver's
+// core.
 #pragma once
 
 #include <array>
@@ -27,9 +28,12 @@ struct dlan_channel {
 };
 std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface);
 
-// As the wireless extensions number modes: 0 any, 1 ad hoc, 2 infrastructure.
+// IW_MODE_AUTO, IW_MODE_ADHOC or IW_MODE_INFRA.
 std::uint32_t wosl_req_bss_mode(dlan_interface &iface);
 
 // `on` is what a caller has given: other values than 0 and 1 are refused. Returns 0 or a negative
 // error number.
 int wosl_set_radio(dlan_interface &iface, std::uint8_t on);
+
+// Takes a user_scan_config, or the beginning of one, and waits for the scan's end. Returns 0 or -1.
+int wosl_user_scan(dlan_interface &iface, byte_span plan);

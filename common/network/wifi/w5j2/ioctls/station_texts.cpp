@@ -8,7 +8,6 @@
 #include "common/base/debug/dbg.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
-#include "common/network/wifi/w5j2/ioctls/station_scan.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/w5j2/ioctls/text_fields.h"
 #include "common/network/wifi/w5j2/station/regions.h"

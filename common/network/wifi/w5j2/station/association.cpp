@@ -166,15 +166,6 @@ std::uint16_t wlan_capability_for(const bss_entry &network)
     return capability;
 }
 
-void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel)
-{
-    out.le16(WLAN_TLV_CHANNEL_BAND);
-    out.le16(wlan_channel_band_size);
-    out.u8(radio_type);
-    out.u8(channel);
-    out.fill(wlan_channel_band_size - 2);
-}
-
 void wlan_append_security(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
 {
     auto append = [&](byte_span element) {

@@ -96,14 +96,14 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
 
 // --- elements
 
-// kind (4) | length (4) | an element, or TLVs to send with WLAN_CMD_HOST_SLEEP
+// See dlan_generic_ie.
 int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint32_t for_association = 0, for_host_sleep = 1;
+    using namespace dlan_generic_ie;
     constexpr std::uint32_t room_for_element = 256;
-    std::uint32_t kind = request.get(4), length = request.get(8);
-    std::span<std::uint8_t> element = request.bytes(12, length);
-    request.bytes_done = 12 + room_for_element;
+    std::uint32_t kind = request.get(kind_at), length = request.get(length_at);
+    std::span<std::uint8_t> element = request.bytes(bytes_at, length);
+    request.bytes_done = bytes_at + room_for_element;
     if (kind == for_host_sleep) {
         dlan_adapter.hs_extra_tlv.clear();
         if (length > wlan_longest_wake_tlvs)
@@ -116,8 +116,8 @@ int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_BAD_ARGUMENT);
     if (request.op == DLAN_SET)
         return wlan_set_assoc_elem(priv, element);
-    request.set(8, static_cast<std::uint32_t>(priv.sec_wpa_elem.size()));
-    std::ranges::copy(priv.sec_wpa_elem, request.bytes(12, priv.sec_wpa_elem.size()).begin());
+    request.set(length_at, static_cast<std::uint32_t>(priv.sec_wpa_elem.size()));
+    std::ranges::copy(priv.sec_wpa_elem, request.bytes(bytes_at, priv.sec_wpa_elem.size()).begin());
     return DLAN_DONE;
 }
 

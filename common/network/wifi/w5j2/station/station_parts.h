@@ -143,8 +143,6 @@ int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,
                             const wifi_address &peer = {});
 // For commands that join: what the network has and the module knows, and TLVs.
 std::uint16_t wlan_capability_for(const bss_entry &network);
-// `radio_type`: see WLAN_TLV_CHANNEL_BAND (../data/data.h).
-void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel);
 void wlan_append_security(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network);
 // The rates that both know, or nothing when a fixed rate isn't among them.
 std::optional<wlan_rates> wlan_common_rates_for_bss(const dlan_priv_rec &priv,
