@@ -1,7 +1,7 @@
 // jbig.h: the two JBIG (ITU-T T.82) blocks. Each has one user at a time, who goes through:
 //
 //     jbig_open(&handle, JBIG_DECODER_BLOCK);
-//     jbig_set_bih_params(handle, 0, xd, yd, l0, options);
+//     jbig_set_bih_params(handle, jbig_no_ctrl8, xd, yd, l0, options);
 //     jbig_add_input_buffer(handle, ...);     // before or after the start
 //     jbig_add_output_buffer(handle, ...);
 //     jbig_start_transaction(handle, callback);
@@ -72,8 +72,10 @@ constexpr std::uint32_t jbig_row_bytes(std::uint32_t xd)
     return xd / 8 + (xd % 8 != 0);
 }
 
-// Configures from an image header. An output row has jbig_row_bytes(). `select_ctrl8` is the bit
-// ctrl8, whose meaning isn't known; all callers give 0.
+// For `select_ctrl8` below: leaves the bit ctrl8 unset, whose meaning isn't known.
+constexpr std::uint8_t jbig_no_ctrl8 = 0;
+
+// Configures from an image header. An output row has jbig_row_bytes().
 int jbig_set_bih_params(jbig_handle_t *handle, std::uint8_t select_ctrl8, std::uint32_t xd,
                         std::uint32_t yd, std::uint32_t l0, std::uint32_t options);
 

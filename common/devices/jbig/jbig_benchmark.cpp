@@ -24,7 +24,7 @@ std::uint32_t transact(std::uint8_t block, const std::uint8_t *input, std::uint3
 {
     jbig_handle_t *handle;
     jbig_open(&handle, block);
-    jbig_set_bih_params(handle, 0, width, height, stripe_rows,
+    jbig_set_bih_params(handle, jbig_no_ctrl8, width, height, stripe_rows,
                         JBIG_OPTION_LRLTWO | JBIG_OPTION_TPBON);
     if (block == JBIG_CODEC_BLOCK)
         jbig_select_encode(handle);

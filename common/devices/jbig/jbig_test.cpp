@@ -111,7 +111,8 @@ protected:
     {
         jbig_handle_t *handle;
         EXPECT_EQ(jbig_open(&handle, block), 0);
-        jbig_set_bih_params(handle, 0, image.width, image.height, image.stripe_rows, image.options);
+        jbig_set_bih_params(handle, jbig_no_ctrl8, image.width, image.height, image.stripe_rows,
+                            image.options);
         if (block == JBIG_CODEC_BLOCK)
             jbig_select_encode(handle);
         progress.inputs_done = progress.outputs_done = progress.core_status = 0;

@@ -16,9 +16,6 @@ enum jbig_progress : std::uint32_t {
     jbig_any_progress = 0xF,
 };
 
-// For jbig_set_bih_params(): leaves a bit unset whose meaning isn't known.
-constexpr std::uint8_t jbig_no_ctrl8 = 0;
-
 // The driver's callback gets a buffer's tag, but nothing that leads to the user. So each class of
 // `Owner` has flags of its own. Its objects share them: they all use the same block, which one user
 // holds at a time.

@@ -8,6 +8,7 @@
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/debug/assert.h"
 #include "common/devices/i2c/i2c.h"
+#include "kits/board/cpu.h"
 #include "ports/openssl/openssl_port.h"
 
 namespace {
@@ -19,8 +20,6 @@ constexpr std::uint32_t identity_size = 16;
 constexpr std::uint32_t counters_size = 14;
 constexpr std::uint32_t counters_address = identity_size + sizeof(cartridge_digest);
 constexpr std::uint32_t chip_size = counters_address + counters_size;
-
-constexpr std::size_t whole_cache_lines = 64;  // as i2c_read_addr() wants its buffer
 
 i2c_handle_t *chip;
 
@@ -40,7 +39,9 @@ cartridge_digest cartridge_sign(byte_span key, byte_span identity)
 
 chip_verdict cartridge_chip_read(byte_span key, cartridge_record *record)
 {
-    alignas(whole_cache_lines) static std::uint8_t content[whole_cache_lines];
+    // i2c_read_addr() needs whole cache lines.
+    alignas(cpu_cache_line_size) static std::uint8_t content[2 * cpu_cache_line_size];
+    static_assert(chip_size <= sizeof content);
     if (i2c_read_addr(chip, content, 0, chip_size) < 0)
         return chip_verdict::absent;
     byte_reader in{content};
@@ -50,9 +51,9 @@ chip_verdict cartridge_chip_read(byte_span key, cartridge_record *record)
         return chip_verdict::foreign;
 
     *record = {};
-    byte_reader names{identity};
-    names.text(sizeof record->model - 1).copy(record->model, sizeof record->model - 1);
-    record->yield_pages = names.be32();
+    byte_reader identity_in{identity};
+    identity_in.text(sizeof record->model - 1).copy(record->model, sizeof record->model - 1);
+    record->yield_pages = identity_in.be32();
     record->counters = {.toner_used = in.be32(),
                         .sheets = in.be32(),
                         .a4_letter_sheets = in.be16(),

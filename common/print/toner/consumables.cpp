@@ -91,6 +91,7 @@ consumable_status_t status_of(chip_verdict verdict, unsigned percent)
 
 // --- listeners
 
+// Null stands for a free place in the list.
 int replace_listener(listener_list &list, consumable_listener_t from, consumable_listener_t to)
 {
     DBG_ASSERT(from != nullptr || to != nullptr);
@@ -283,16 +284,20 @@ void toner_cartridge_changed()
 
 void toner_add_sheet(media_size_t size, std::uint32_t black_dots)
 {
+    cartridge_counters sheet{.sheets = 1};
     page_counter counter = page_counter_of(size);
+    if (counter == pages_a4_letter)
+        sheet.a4_letter_sheets = 1;
+    else if (counter == pages_a5)
+        sheet.a5_sheets = 1;
+    else if (counter == pages_b5_executive)
+        sheet.b5_executive_sheets = 1;
     {
         mutex_guard guard{toner.usage_lock};
         toner.dots_left_over += black_dots;
-        add(toner.usage, {.toner_used = toner.dots_left_over / black_dots_per_toner_unit,
-                          .sheets = 1,
-                          .a4_letter_sheets = counter == pages_a4_letter,
-                          .a5_sheets = counter == pages_a5,
-                          .b5_executive_sheets = counter == pages_b5_executive});
+        sheet.toner_used = toner.dots_left_over / black_dots_per_toner_unit;
         toner.dots_left_over %= black_dots_per_toner_unit;
+        add(toner.usage, sheet);
     }
     wake_thread();
 }

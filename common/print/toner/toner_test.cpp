@@ -27,13 +27,19 @@ protected:
 
 TEST_F(Toner, counts_sheets_and_dots_on_the_chip)
 {
-    // Random dots cover half, in either depth: each page has 10% of an A4 page.
-    test_page page{.width = 2000, .rows = 3481, .band_rows = 1000};
+    const struct {
+        media_size_t size;
+        unsigned bits_per_dot;
+    } kinds[] = {
+        {media_a4, 1}, {media_letter, 2}, {media_a5, 1}, {media_executive, 2}, {media_legal, 1}};
     std::vector<test_page> pages;
-    for (media_size_t size : {media_a4, media_letter, media_a5, media_executive, media_legal}) {
-        page.size = size;
-        page.bits_per_dot = 1 + pages.size() % 2;
-        pages.push_back(page);
+    for (const auto &[size, bits_per_dot] : kinds) {
+        // Random dots cover half, in either depth: each page has 10% of an A4 page.
+        pages.push_back({.size = size,
+                         .bits_per_dot = bits_per_dot,
+                         .width = 2000,
+                         .rows = 3481,
+                         .band_rows = 1000});
     }
     test_job job{pages};
     ASSERT_TRUE(wait_until_idle());
@@ -46,9 +52,10 @@ TEST_F(Toner, counts_sheets_and_dots_on_the_chip)
     EXPECT_EQ(number_of(OID_CONSUMABLE_B5_COUNTER), 1);
     EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_AVERAGE), 10);
     EXPECT_NEAR(number_of(OID_CONSUMABLE_TOTAL_PAGES_PRINTED), 10, 1);  // pages of 5%
-    char model[16];
     EXPECT_EQ(text_of(OID_CONSUMABLE_MODEL_NAME), "BT-3000");
-    EXPECT_NE(oid_get_string(OID_CONSUMABLE_MODEL_NAME, 1, model, sizeof model), 0);
+    char model[16];
+    EXPECT_NE(oid_get_string(OID_CONSUMABLE_MODEL_NAME, 1, model, sizeof model), 0)
+        << "there is no second cartridge";
 }
 
 TEST_F(Toner, runs_low_and_out_and_then_prints_only_reports)
@@ -105,12 +112,13 @@ TEST_F(Toner, never_writes_the_old_counters_to_a_new_cartridge)
 
 TEST_F(Toner, takes_a_cartridge_only_with_the_stored_key)
 {
+    // A new cartridge is signed with the key that is stored then.
     board.engine().set_cartridge_signer(toner_sign_cartridge);
-    run_command("toner key other");
+    run_command("toner key second");
     ASSERT_TRUE(wait_for_status(status_cartridge_mismatch));
     EXPECT_EQ(consumable_get_percent_remaining(toner_cartridge), 0);
     order("cartridge new");
     ASSERT_TRUE(wait_for_status(status_ready));
-    run_command("toner key tesmar-cartridge");
+    run_command("toner key third");
     ASSERT_TRUE(wait_for_status(status_cartridge_mismatch));
 }

@@ -82,7 +82,8 @@ bool page_reader::start_decoder()
     const auto &header = band.compression_info.comp_details.jbig;
     tx_event_flags_set(decoder_events, 0, TX_AND);
     // An output row gets the page's stride in place of the band's own.
-    return jbig_set_bih_params(decoder_, 0, header.XD, header.Yd, header.L0, header.options) == 0 &&
+    return jbig_set_bih_params(decoder_, jbig_no_ctrl8, header.XD, header.Yd, header.L0,
+                               header.options) == 0 &&
            jbig_set_config_word6(decoder_, stride_) == 0 &&
            jbig_add_input_buffer(decoder_, band.big_buffer->data, band.DataLength, nullptr) == 0 &&
            jbig_end_input(decoder_) == 0 &&

@@ -111,8 +111,9 @@ video_result print(const PAGE_DATA &page)
              layout.top);
     video_open(layout, [] { set_event(progress); });
     send_rows(reader, layout.rows);
-    return {
-        .bad_data = reader.failed(), .underrun = video_had_underrun(), .black_dots = video_close()};
+    const bool underrun = video_had_underrun();
+    const std::uint32_t black_dots = video_close();
+    return {.bad_data = reader.failed(), .underrun = underrun, .black_dots = black_dots};
 }
 
 void run_video_thread(std::uintptr_t)

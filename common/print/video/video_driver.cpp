@@ -51,7 +51,8 @@ void write(video_register offset, std::uint32_t value)
     bus_write32(video.base + offset, value);
 }
 
-// A full queue loses nothing: the callback looks at the newest state.
+// The message only wakes the thread, whose callback looks at the newest state: a full queue loses
+// nothing.
 void serve_interrupt(std::uint32_t)
 {
     std::uint32_t status = read(reg_status);

@@ -14,10 +14,10 @@ test_page as_jbig(test_page page)
     page.compress = [bits = page.width * page.bits_per_dot](std::string &band, unsigned rows,
                                                             compression_info_t &info) {
         std::string picture = "P4\n" + std::to_string(bits) + " " + std::to_string(rows) + "\n";
-        // One layer (-q) of stripes of 128 rows (-s) with typical prediction (-p 8). The record
-        // `info` replaces the header.
-        band =
-            run_host_tool("pbmtojbg -q -o 0 -m 0 -s 128 -p 8", picture + band).substr(header_size);
+        // One layer (-q) of stripes (-s) with typical prediction (-p 8).
+        const std::string command = "pbmtojbg -q -o 0 -m 0 -p 8 -s " + std::to_string(stripe_rows);
+        // The record `info` replaces the header.
+        band = run_host_tool(command, picture + band).substr(header_size);
         info.comp_type = COMPTYPE_JBIG;
         info.comp_details.jbig = {
             .XD = bits, .Yd = rows, .L0 = stripe_rows, .options = JBIG_OPTION_TPBON};
@@ -25,15 +25,16 @@ test_page as_jbig(test_page page)
     return page;
 }
 
-// Cuts the data of the band that comes as number `damaged`, from 0, in half.
-test_page with_damage(test_page page, unsigned damaged)
+// Cuts the data of one band in half. The first band is 0.
+test_page with_damage(test_page page, unsigned damaged_band)
 {
-    page.compress = [compress = page.compress, damaged, number = 0u](
+    page.compress = [compress = page.compress, damaged_band, number = 0u](
                         std::string &band, unsigned rows, compression_info_t &info) mutable {
         if (compress)
             compress(band, rows, info);
-        if (number++ == damaged)
+        if (number == damaged_band)
             band.resize(band.size() / 2);
+        ++number;
     };
     return page;
 }
@@ -49,6 +50,7 @@ TEST_F(Video, prints_plain_and_jbig_bands_of_each_depth_wherever_they_lie)
         const test_page layouts[] = {
             {.bits_per_dot = bits, .left = 101, .top = 97, .width = 333, .band_rows = 171},
             {.bits_per_dot = bits, .left = 0, .top = 0, .band_rows = 300},
+            // Reaches over the paper's right and lower edges.
             {.bits_per_dot = bits, .left = 2203, .top = 3300, .band_rows = 300},
         };
         for (test_page page : layouts) {

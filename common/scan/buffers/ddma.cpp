@@ -27,11 +27,16 @@ void check_self(const ddma_descriptor *desc)
                     desc->dma_ptr_self != 0 && desc->dma_ptr_self == bus_address(desc));
 }
 
-ddma_descriptor *set_flags(ddma_descriptor *desc, std::uint32_t flags, bool on)
+void set_flags(ddma_descriptor *desc, std::uint32_t flags)
 {
-    desc->config_flags = on ? desc->config_flags | flags : desc->config_flags & ~flags;
+    desc->config_flags |= flags;
     ddma_descriptor_flush(desc);
-    return desc;
+}
+
+void clear_flags(ddma_descriptor *desc, std::uint32_t flags)
+{
+    desc->config_flags &= ~flags;
+    ddma_descriptor_flush(desc);
 }
 
 }  // namespace
@@ -46,7 +51,7 @@ ddma_descriptor *ddma_descriptor::next() const
 void ddma_descriptor_flush(ddma_descriptor *desc)
 {
     if (desc->dma_ptr_self != bus_address(desc))
-        ddma_descriptor_dump(desc);
+        ddma_descriptor_dump(desc);  // and halt
     cpu_dcache_clean_range(desc, sizeof *desc);
     cpu_dcache_invalidate_range(desc, sizeof *desc);
 }
@@ -140,7 +145,8 @@ void dump_ring(const ddma_descriptor *head, std::int32_t num_descriptors)
         DBG_ASSERT_TEXT(
             "curr->dma_next_descriptor_addr==(uint32_t)curr->fw_next_descriptor_addr->dma_ptr_self",
             curr->dma_next_descriptor_addr == curr->next()->dma_ptr_self);
-        DBG_ASSERT_TEXT_VALUE("sanity_count<=num_descriptors", ++sanity_count <= num_descriptors,
+        ++sanity_count;
+        DBG_ASSERT_TEXT_VALUE("sanity_count<=num_descriptors", sanity_count <= num_descriptors,
                               sanity_count);
         curr = curr->next();
     } while (curr != head);
@@ -175,10 +181,11 @@ SCANERR ddma_channel_alloc_descriptors(ddma_channel &dch, std::int32_t num_descr
 {
     DBG_ASSERT_TEXT("dch->is_open", dch.is_open);
     SCANERR scerr = ddma_descriptor_list_alloc(dch.desc_list, dch.name, num_descriptors);
-    if (scerr == SCANERR_NONE)
-        dch.head_desc = dch.tail_desc =
-            set_flags(dch.desc_list.list, DDMA_DESCRIPTOR_CONFIG_STOP, true);
-    return scerr;
+    if (scerr != SCANERR_NONE)
+        return scerr;
+    dch.head_desc = dch.tail_desc = dch.desc_list.list;
+    set_flags(dch.tail_desc, DDMA_DESCRIPTOR_CONFIG_STOP);
+    return SCANERR_NONE;
 }
 
 void ddma_channel_free_descriptors(ddma_channel &dch)
@@ -195,11 +202,11 @@ void ddma_channel_close(ddma_channel &dch)
     dch = {};
 }
 
-void ddma_channel_load(ddma_channel &dch, std::uint32_t dma_dest, std::uint32_t rows,
+void ddma_channel_load(ddma_channel &dch, std::uint32_t address, std::uint32_t rows,
                        std::uint32_t bytes_per_row)
 {
     DBG_ASSERT_TEXT_VALUE("((uint32_t)dma_dest & ~ICE_DMA_BYTE_ALIGN_MASK) == 0",
-                          ICE_DMA_IS_ALIGNED(dma_dest), dma_dest);
+                          ICE_DMA_IS_ALIGNED(address), address);
     DBG_ASSERT_TEXT("dch->num_running < dch->desc_list.num_descriptors",
                     dch.tail_desc && dch.num_running < dch.desc_list.num_descriptors);
     ddma_descriptor *tail = dch.tail_desc;
@@ -207,11 +214,11 @@ void ddma_channel_load(ddma_channel &dch, std::uint32_t dma_dest, std::uint32_t 
     // While nothing is loaded, the tail is free, and the ring goes on at the head.
     ddma_descriptor *next = tail->src_addr != 0 ? tail->next() : dch.head_desc;
     DBG_ASSERT(next->src_addr == 0);
-    next->src_addr = next->fw_src_addr = dma_dest;
+    next->src_addr = next->fw_src_addr = address;
     next->length = rows * bytes_per_row;
-    set_flags(next, DDMA_DESCRIPTOR_CONFIG_STOP | DDMA_DESCRIPTOR_CONFIG_OWNER_BLOCK, true);
+    set_flags(next, DDMA_DESCRIPTOR_CONFIG_STOP | DDMA_DESCRIPTOR_CONFIG_OWNER_BLOCK);
     if (next != tail)
-        set_flags(tail, DDMA_DESCRIPTOR_CONFIG_STOP, false);
+        clear_flags(tail, DDMA_DESCRIPTOR_CONFIG_STOP);
     dch.tail_desc = next;
     ++dch.num_running;
     ddma_channel_sanity("ddma_channel_load", __LINE__, dch);
@@ -231,9 +238,11 @@ void ddma_channel_sanity(const char *name, int line, const ddma_channel &dch)
         curr = prev->next();
         DBG_ASSERT_TEXT("curr->fw_prev_descriptor_addr==prev",
                         curr->fw_prev_descriptor_addr == bus_address(prev));
+        ++sanity_count;
         DBG_ASSERT_TEXT_VALUE("sanity_count<=dch->desc_list.num_descriptors",
-                              ++sanity_count <= dch.desc_list.num_descriptors, sanity_count);
-        stop_count += (curr->config_flags & DDMA_DESCRIPTOR_CONFIG_STOP) != 0;
+                              sanity_count <= dch.desc_list.num_descriptors, sanity_count);
+        if (curr->config_flags & DDMA_DESCRIPTOR_CONFIG_STOP)
+            ++stop_count;
     } while (curr != dch.head_desc);
     DBG_ASSERT_VALUE(stop_count == 1, stop_count);
 }

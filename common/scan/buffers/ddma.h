@@ -83,7 +83,7 @@ void ddma_channel_free_descriptors(ddma_channel &dch);
 void ddma_channel_close(ddma_channel &dch);
 
 // Appends a buffer, which the engine reads or fills. The ring must have room. Takes no lock.
-void ddma_channel_load(ddma_channel &dch, std::uint32_t dma_dest, std::uint32_t rows,
+void ddma_channel_load(ddma_channel &dch, std::uint32_t address, std::uint32_t rows,
                        std::uint32_t bytes_per_row);
 
 // Halts on a broken ring; the name and the line tell who asked.

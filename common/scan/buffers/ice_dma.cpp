@@ -225,23 +225,23 @@ int ice_dma_add_buffer(ice_dma_mm &mm, std::uint8_t channel, std::uint8_t *data,
     return 0;
 }
 
-void ice_dma_add_ready(ice_dma_mm &mm, std::uint8_t channel, icebuf *&addme)
+void ice_dma_add_ready(ice_dma_mm &mm, std::uint8_t channel, icebuf *&caller_buffer)
 {
-    icebuf_sanity(addme);
+    icebuf_sanity(caller_buffer);
     ice_dma_channel &ch = open_channel(mm, channel);
     safetylock_sole_guard guard{ch.lock};
-    icebuf *buffer = std::exchange(addme, nullptr);
+    icebuf *buffer = std::exchange(caller_buffer, nullptr);
     DBG_ASSERT_TEXT("icebuf->data!=NULL", buffer->data && buffer->max_rows != 0);
     adopt(ch, *buffer);
     append_ready(ch, buffer);
 }
 
-void ice_dma_add_empty(ice_dma_mm &mm, std::uint8_t channel, icebuf *&freeme)
+void ice_dma_add_empty(ice_dma_mm &mm, std::uint8_t channel, icebuf *&caller_buffer)
 {
-    icebuf_sanity(freeme);
+    icebuf_sanity(caller_buffer);
     ice_dma_channel &ch = open_channel(mm, channel);
     safetylock_sole_guard guard{ch.lock};
-    icebuf *buffer = std::exchange(freeme, nullptr);
+    icebuf *buffer = std::exchange(caller_buffer, nullptr);
     DBG_ASSERT_TEXT("icebuf->data==NULL", !buffer->data);
     buffer->max_rows = buffer->num_rows = buffer->datalen = 0;
     icebuf_append(ch.empties, buffer);
@@ -277,23 +277,14 @@ void ice_dma_refill(ice_dma_mm &mm, std::uint32_t rows_per_buffer)
 {
     scanlog_print2("%s %s rpb=%d\n", "ice_dma_refill", mm.name, rows_per_buffer);
     DBG_ASSERT_TEXT("rows_per_buffer>0", rows_per_buffer > 0);
-    constexpr std::size_t most_channels = 32;  // more than any block has
-    std::uint8_t open[most_channels];
-    std::int32_t num_open = 0;
-    for (const ice_dma_channel &ch : mm.channels) {
-        if (ch.is_open)
-            open[num_open++] = ch.channel;
-    }
+    auto has_room = [](const ice_dma_channel &ch) { return ch.is_open && ch.num_empties != 0; };
     // One buffer a channel in turn, so that none is left without when memory is short. The next
     // refill begins where this one ends.
-    for (std::int32_t full = 0; full < num_open;) {
-        ice_dma_channel &ch = mm.channels[open[mm.refill_cursor % num_open]];
-        mm.refill_cursor = (mm.refill_cursor + 1) % num_open;
-        if (ch.num_empties == 0) {
-            ++full;
+    while (std::ranges::any_of(mm.channels, has_room)) {
+        ice_dma_channel &ch = mm.channels[mm.refill_cursor];
+        mm.refill_cursor = (mm.refill_cursor + 1) % mm.channels.size();
+        if (!has_room(ch))
             continue;
-        }
-        full = 0;
         std::uint32_t size = static_cast<std::uint32_t>(ch.bytes_per_row) * rows_per_buffer;
         std::uint8_t *data = ice_dma_alloc(size);
         if (!data) {
@@ -304,8 +295,10 @@ void ice_dma_refill(ice_dma_mm &mm, std::uint32_t rows_per_buffer)
                                          static_cast<std::uint32_t>(ch.bytes_per_row));
         DBG_ASSERT_VALUE(retcode == 0, retcode);
     }
-    for (std::int32_t i = 0; i < num_open; ++i)
-        ice_dma_launch(mm, open[i]);
+    for (const ice_dma_channel &ch : mm.channels) {
+        if (ch.is_open)
+            ice_dma_launch(mm, ch.channel);
+    }
 }
 
 // --- running

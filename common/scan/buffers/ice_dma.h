@@ -54,7 +54,7 @@ struct ice_dma_channel {
 struct ice_dma_mm {
     char name[13];
     std::span<ice_dma_channel> channels;
-    std::int32_t refill_cursor;
+    std::size_t refill_cursor;  // the channel whose turn it is in ice_dma_refill()
     const ice_dma_driver *drv;
 };
 
@@ -79,8 +79,8 @@ void ice_dma_run_forever(ice_dma_mm &mm);
 int ice_dma_add_buffer(ice_dma_mm &mm, std::uint8_t channel, std::uint8_t *data,
                        std::uint32_t datalen, std::uint32_t rows, std::uint32_t bytes_per_row);
 // Take over a descriptor with data, and one without.
-void ice_dma_add_ready(ice_dma_mm &mm, std::uint8_t channel, icebuf *&addme);
-void ice_dma_add_empty(ice_dma_mm &mm, std::uint8_t channel, icebuf *&freeme);
+void ice_dma_add_ready(ice_dma_mm &mm, std::uint8_t channel, icebuf *&buffer);
+void ice_dma_add_empty(ice_dma_mm &mm, std::uint8_t channel, icebuf *&buffer);
 // Adds `buffers` new buffers of `rows` rows each. Returns how many the channel got.
 int ice_dma_setup_buffers(ice_dma_mm &mm, std::uint8_t channel, int buffers, std::uint32_t rows,
                           std::uint32_t bytes_per_row);

@@ -14,8 +14,6 @@ namespace {
 constexpr std::uint32_t pass_gain = 150;
 constexpr scanimg_percents pass_gains = {pass_gain, pass_gain, pass_gain};
 
-constexpr std::uint32_t pwm_knee_percent = 95;
-
 // --- offsets
 
 constexpr std::uint32_t row_of_black = 30;
@@ -86,7 +84,7 @@ cal_error measure_ceilings(const calibration_case &cal, std::uint32_t duty,
 
 void print_curve(const char *name, const led_ceilings &ceil)
 {
-    scanlog_print2("%s: base=%d\n", name, (ceil[2] - ceil[0]) * 5 / 10);
+    scanlog_print2("%s: base=%d\n", name, (ceil[2] - ceil[0]) / 2);
     for (std::size_t i = 0; i + 1 < ceil.size(); ++i)
         scanlog_print2("%s: ceil[%d]=%d diff=%d\n", name, led_duties[i], ceil[i],
                        ceil[i + 1] - ceil[i]);
@@ -138,15 +136,16 @@ cal_error check_gains(const scan_triple<float> &gains)
 void offset_search::step(std::int32_t average)
 {
     constexpr std::int32_t black_target = 0x1400, highest_offset = 10160;
+    constexpr std::int32_t big_step = 1000, step_back_down = 20, step_back_up = 500;
     if (state == settled)
         return;
     if (average > black_target) {
         const bool crossed = state == went_up;
-        offset -= crossed ? 20 : 1000;
+        offset -= crossed ? step_back_down : big_step;
         state = crossed || offset < 0 ? settled : went_down;
     } else {
         const bool crossed = state == went_down;
-        offset += crossed ? 500 : 1000;
+        offset += crossed ? step_back_up : big_step;
         state = crossed || offset > highest_offset ? settled : went_up;
     }
 }
@@ -176,11 +175,12 @@ cal_error cal_calc_analog_offset_new(calibration_case &cal)
     return CALERR_NONE;
 }
 
-unsigned find_knee(const led_ceilings &ceil, std::uint32_t percent)
+unsigned find_knee(const led_ceilings &ceil)
 {
+    constexpr std::int32_t pwm_knee_percent = 95;
     // The first two steps give the mean rise. Beyond the knee the noise may let a step fall, so the
     // comparison is signed.
-    const std::int32_t threshold = (ceil[2] - ceil[0]) * static_cast<std::int32_t>(percent) / 200;
+    const std::int32_t threshold = (ceil[2] - ceil[0]) * pwm_knee_percent / (2 * 100);
     for (unsigned i = 1; i + 1 < ceil.size(); ++i) {
         if (ceil[i + 1] - ceil[i] < threshold)
             return i;
@@ -191,14 +191,15 @@ unsigned find_knee(const led_ceilings &ceil, std::uint32_t percent)
 // Nobody knows how these weights and bounds were found.
 std::uint32_t choose_duty(unsigned color, unsigned knee)
 {
+    constexpr unsigned red = 0, green = 1;
     const std::uint32_t at = led_duties[knee];
     const bool has_knee = knee >= 1 && knee + 1 < led_duties.size();
-    if (color == 0) {
-        const std::uint32_t duty = has_knee ? (at + 4 * led_duties[knee - 1]) * 2 / 10 : at;
+    if (color == red) {
+        const std::uint32_t duty = has_knee ? (at + 4 * led_duties[knee - 1]) / 5 : at;
         return duty > 70 ? 65 : duty;
     }
     const std::uint32_t duty = has_knee ? (3 * at + 7 * led_duties[knee - 1]) / 10 : at;
-    const std::uint32_t least = color == 1 ? 85 : 80;
+    const std::uint32_t least = color == green ? 85 : 80;
     return duty < 80 ? least : duty;
 }
 
@@ -216,12 +217,12 @@ cal_error cal_calc_led_pwm(calibration_case &cal)
 
     if (cal.cmode == SCAN_CMODE_MONO) {
         print_curve("mono", curves[0]);
-        cal.pwm.fill(led_duties[find_knee(curves[0], pwm_knee_percent)]);
+        cal.pwm.fill(led_duties[find_knee(curves[0])]);
     } else {
         static constexpr const char *names[] = {"red", "green", "blue"};
         for (unsigned color = 0; color < cal.pwm.size(); ++color) {
             print_curve(names[color], curves[color]);
-            cal.pwm[color] = choose_duty(color, find_knee(curves[color], pwm_knee_percent));
+            cal.pwm[color] = choose_duty(color, find_knee(curves[color]));
         }
     }
     scanlog_print2("pwm setpoints: r=%d, g=%d, b=%d\n", cal.pwm[0], cal.pwm[1], cal.pwm[2]);

@@ -31,9 +31,9 @@ struct offset_search {
 constexpr std::array<std::uint32_t, 7> led_duties = {40, 50, 60, 70, 80, 90, 100};  // in percent
 // The sensor's level at each duty.
 using led_ceilings = std::array<std::uint16_t, led_duties.size()>;
-// The duty from which on the sensor answers more light with less than `percent` of the rise that it
-// had first: an index into led_duties.
-unsigned find_knee(const led_ceilings &ceil, std::uint32_t percent);
+// The duty from which on the sensor answers more light with less than 95% of the rise that it had
+// first: an index into led_duties.
+unsigned find_knee(const led_ceilings &ceil);
 // The duty in percent for red (0), green (1) or blue (2): somewhat below the knee, but at most 70
 // for red, and at least 80 for the others.
 std::uint32_t choose_duty(unsigned color, unsigned knee);

@@ -52,7 +52,7 @@ void cal_send_values(std::initializer_list<cal_value> values)
 {
     if (!is_capturing())
         return;
-    constexpr std::size_t record_size = 12;
+    constexpr std::size_t record_size = head_size + sizeof(cal_value::value);
     send_blob("cal_send_uint32_metadata", record_size * values.size(), [&](byte_writer &out) {
         for (const auto &[tag, value] : values) {
             out.be32(tag);
@@ -106,14 +106,16 @@ cal_error cal_send_pixel_array(cal_tag tag, const calibration_case &cal, unsigne
     if (!is_capturing())
         return CALERR_NONE;
     constexpr std::uint32_t format_id = 0xBE85ECEF;
-    constexpr std::uint32_t format_red = 3, format_mono = 6;
+    std::uint32_t color_type = SCAN_DATA_TYPE_MONO;
+    if (cal.cmode == SCAN_CMODE_COLOR)
+        color_type = SCAN_DATA_TYPE_RED + color;
     constexpr std::uint32_t prefix_size = 12;  // format, colour and number of samples
     const auto payload = static_cast<std::uint32_t>(prefix_size + samples.size_bytes());
     const bool sent = send_blob("cal_send_pixel_array", head_size + payload, [&](byte_writer &out) {
         out.be32(tag);
         out.be32(payload);
         out.be32(format_id);
-        out.be32(cal.cmode == SCAN_CMODE_COLOR ? format_red + color : format_mono);
+        out.be32(color_type);
         out.be32(static_cast<std::uint32_t>(samples.size()));
         for (std::uint16_t sample : samples)
             out.le16(sample);

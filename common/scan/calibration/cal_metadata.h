@@ -8,7 +8,7 @@
 //     array record     tag, 4 * n, n values
 //     pixel record     tag, 2 * n + 12, 0xBE85ECEF, colour, n, n samples of 16 bits
 //
-// The colour is 3 for red, 4 for green, 5 for blue, and 6 in a grey scan.
+// The colour is a scan_data_type: red, green or blue, and in a grey scan mono.
 #pragma once
 
 #include <cstdint>

@@ -76,7 +76,7 @@ TEST(LedDuty, follows_the_knee_within_bounds)
         {{4000, 5000, 6000, 7000, 8000, 7990, 7995}, 4, 65, 85, 80},
     };
     for (const auto &[ceil, knee, red, green, blue] : cases) {
-        EXPECT_EQ(find_knee(ceil, 95), knee);
+        EXPECT_EQ(find_knee(ceil), knee);
         EXPECT_EQ(choose_duty(0, knee), red);
         EXPECT_EQ(choose_duty(1, knee), green);
         EXPECT_EQ(choose_duty(2, knee), blue);

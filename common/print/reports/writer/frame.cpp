@@ -41,7 +41,7 @@ void end_job(ipage_writer &writer, std::string_view trailer)
 void select_black_fill(ipage_writer &writer)
 {
     ipage_set_rop(writer, xl_rop_copy_paint);
-    ipage_set_null_pen(writer, 0);
+    ipage_set_null_pen(writer);
     ipage_set_brush_gray(writer, xl_black);
     ipage_set_fill_mode(writer, xl_non_zero_winding);
 }
@@ -106,8 +106,8 @@ void ipage_begin_page(ipage_writer &writer, const ipage_media &media)
     ipage_set_char_bold(writer, 0);
     ipage_set_char_shear(writer, 0, 0);
     ipage_set_char_scale(writer, 1, 1);
-    ipage_set_char_sub_mode(writer, 0);
-    ipage_set_char_attributes(writer, 0);
+    ipage_set_char_sub_mode(writer, xl_usual_glyphs);
+    ipage_set_char_attributes(writer, xl_horizontal_writing);
 }
 
 int ipage_put_job_head(ipage_writer &writer)

@@ -280,9 +280,9 @@ void ipage_set_fill_mode(ipage_writer &writer, std::uint8_t mode)
     ipage_put_ubyte_op(writer, FillMode, mode, SetFillMode);
 }
 
-void ipage_set_null_pen(ipage_writer &writer, std::uint8_t value)
+void ipage_set_null_pen(ipage_writer &writer)
 {
-    ipage_put_ubyte_op(writer, NullPen, value, SetPenSource);
+    ipage_put_ubyte_op(writer, NullPen, 0, SetPenSource);
 }
 
 void ipage_set_pen_gray(ipage_writer &writer, std::uint8_t level)

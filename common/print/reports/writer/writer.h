@@ -87,7 +87,7 @@ void ipage_close_data_source(ipage_writer &writer);
 void ipage_end_session(ipage_writer &writer);
 
 struct ipage_media {
-    std::uint8_t source = 0;  // 0: the default one, 1: chosen automatically
+    std::uint8_t source = xl_default_media_source;
     std::string_view type = "Plain";
     std::string_view size = "LETTER";
 };
@@ -104,8 +104,8 @@ void ipage_set_page_rotation(ipage_writer &writer, int angle);  // in degrees
 void ipage_set_rop(ipage_writer &writer, std::uint8_t rop);
 void ipage_set_color_space(ipage_writer &writer, std::uint8_t space);
 void ipage_set_fill_mode(ipage_writer &writer, std::uint8_t mode);
-// No pen, so that outlines aren't drawn. `value` is 0.
-void ipage_set_null_pen(ipage_writer &writer, std::uint8_t value);
+// No pen, so that outlines aren't drawn.
+void ipage_set_null_pen(ipage_writer &writer);
 void ipage_set_pen_gray(ipage_writer &writer, std::uint8_t level);
 void ipage_set_brush_gray(ipage_writer &writer, std::uint8_t level);
 void ipage_set_brush_rgb(ipage_writer &writer, std::uint8_t red, std::uint8_t green,
@@ -116,9 +116,7 @@ void ipage_set_font(ipage_writer &writer, std::string_view name, float size,
 void ipage_set_char_bold(ipage_writer &writer, float value);
 void ipage_set_char_shear(ipage_writer &writer, float x, float y);
 void ipage_set_char_scale(ipage_writer &writer, float x, float y);
-// `writing_mode`: 0 is horizontal.
 void ipage_set_char_attributes(ipage_writer &writer, std::uint8_t writing_mode);
-// `mode`: 0 takes the font's usual glyphs, 1 those for vertical text.
 void ipage_set_char_sub_mode(ipage_writer &writer, std::uint8_t mode);
 
 void ipage_set_cursor(ipage_writer &writer, int x, int y);

@@ -39,7 +39,7 @@ TEST(PageWriter, writes_the_published_encoding)
         {ipage_open_session,
          "C0 00 F8 86 D1 58 02 58 02 F8 89 C0 03 F8 8F 41 C0 00 F8 88 C0 01 F8 82 48"},
         {[](W w) { ipage_end_page(w, 1); }, "C1 01 00 F8 31 44"},
-        {[](W w) { ipage_read_image(w, 0, 49, 0, 3136); },
+        {[](W w) { ipage_read_image(w, 0, 49, xl_no_compression, 3136); },
          "C1 00 00 F8 6D C1 31 00 F8 63 C0 00 F8 65 B1 FA 40 0C 00 00"},
     };
     for (const auto &[write, expected] : cases)
@@ -58,8 +58,8 @@ TEST(PageWriter, stays_within_its_buffer_and_says_so)
     EXPECT_EQ(writer.used, 8u);
 }
 
-// Only letters and digits depend on the size. One that has no advances of its own, as 100, has
-// those of 92.
+// Only the advances of letters and digits depend on the size. A size that isn't in the table, as
+// 100, has those of 92.
 TEST(PageWriter, advances_by_character_and_size)
 {
     std::array<std::uint8_t, 7> advances;

@@ -123,12 +123,15 @@ enum class xl_op : std::uint8_t {
 
 // --- values of attributes
 
+constexpr std::uint8_t xl_default_media_source = 0, xl_automatic_media_source = 1;
 constexpr std::uint8_t xl_gray_space = 1;
 constexpr std::uint8_t xl_black = 0, xl_white = 255;
 constexpr std::uint8_t xl_rop_copy_source = 204, xl_rop_copy_paint = 240;
 constexpr std::uint8_t xl_opaque = 0;
 constexpr std::uint8_t xl_non_zero_winding = 0, xl_even_odd = 1;
 constexpr std::uint8_t xl_sint16_points = 3;
+constexpr std::uint8_t xl_horizontal_writing = 0;
+constexpr std::uint8_t xl_usual_glyphs = 0;  // a font may have others for vertical text
 constexpr std::uint8_t xl_direct_pixel = 0;
 constexpr std::uint8_t xl_1_bit = 0, xl_8_bit = 2;
 constexpr std::uint8_t xl_no_compression = 0;

@@ -33,7 +33,7 @@ struct demo {
 // Leaves the brush black, for text.
 void fill_box(ipage_writer &writer, std::uint8_t gray, int x1, int y1, int x2, int y2)
 {
-    ipage_set_null_pen(writer, 0);
+    ipage_set_null_pen(writer);
     ipage_set_brush_gray(writer, gray);
     ipage_new_path(writer);
     ipage_rectangle_path(writer, x1, y1, x2, y2);

@@ -36,11 +36,10 @@ void make_file(const char *path, auto write)
 
 void write_chinese_job_head(ipage_writer &writer)
 {
-    constexpr std::uint8_t automatic_source = 1;
     constexpr std::uint16_t first_code = 1;  // as chinese.h numbers them
     ipage_put_string(writer, ipage_long_pjl_header());
     ipage_open_session(writer);
-    ipage_begin_page(writer, {.source = automatic_source, .type = "PLAIN", .size = "A4"});
+    ipage_begin_page(writer, {.source = xl_automatic_media_source, .type = "PLAIN", .size = "A4"});
     typeface{micro_hei_path}.download(writer, ipage_second_font_name, ipage_second_font_symbol_set,
                                       ipage_chinese_characters(), first_code);
 }
