@@ -129,11 +129,11 @@ media_size_t paper_of(std::uint32_t size)
 // light.
 std::uint8_t density_of(std::uint32_t brightness)
 {
-    constexpr std::uint32_t middle = 2, darkest = 4;
+    constexpr std::uint32_t middle = 2;
     if (plat_oem_settings().toner_save)
         return print_density_min;
     std::uint32_t level =
-        brightness == copy_brightness_auto ? middle : std::min(brightness, darkest);
+        brightness == copy_brightness_auto ? middle : std::min(brightness, copy_brightness_darkest);
     return static_cast<std::uint8_t>(print_density_min + level);
 }
 

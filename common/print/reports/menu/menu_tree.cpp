@@ -4,7 +4,6 @@ namespace {
 
 // An item is {label, children, with, without}. Labels are printed as they stand, misspelt or not,
 // and writer/chinese.cpp finds their translations by them.
-constexpr menu_model all = 0;
 
 // --- choices that several menus have
 
@@ -52,7 +51,7 @@ constexpr menu_item ordinary_copy[] = {
     {"4.N-in-1", n_in_1},
     {"5.Clone", tiling},
     {"6.Poster", tiling},
-    {"7.Paper setting", copy_paper, all, menu_feeder},
+    {.label = "7.Paper setting", .children = copy_paper, .without = menu_feeder},
     {"7.Collate", close_open, menu_feeder},
     {"8.Manual duplex", close_open, menu_feeder},
     {"9.Paper setting", copy_paper, menu_feeder},
@@ -73,7 +72,7 @@ constexpr menu_item card_copy[] = {
     {"4.Auto Deskew", close_open, menu_sold_in_china},
 };
 
-// A bill lies on the flatbed, which takes neither Legal nor Folio.
+// A bill lies on the flatbed, which takes neither of the last two sizes, Legal and Folio.
 constexpr menu_item bill_paper[] = {{"1.Paper size", std::span{copy_paper_sizes}.first(6)}};
 constexpr menu_item bill_copy[] = {
     {"1.Luminosity", luminosity},
@@ -83,7 +82,7 @@ constexpr menu_item bill_copy[] = {
 constexpr menu_item copy_setting[] = {
     {"1.Ordinary copy", ordinary_copy},
     {"2.ID card copy", card_copy_defaults},
-    {"3.Bill copy", bill_copy, all, menu_feeder},
+    {.label = "3.Bill copy", .children = bill_copy, .without = menu_feeder},
 };
 
 // --- scanning
@@ -265,7 +264,7 @@ constexpr menu_item page_3[] = {
     {"", more_system_set, menu_network, menu_europe},
     {"", more_system_set_in_europe, menu_network | menu_europe},
     {"", more_system_set_without_network, menu_feeder, menu_network | menu_in_chinese},
-    {"", {}, all, menu_network | menu_feeder},
+    {.label = "", .without = menu_network | menu_feeder},
     {"4.Info. report", reports},
     {"5.Version info.", versions},
 };
@@ -274,7 +273,7 @@ constexpr menu_item page_5[] = {
     {"ID card copy", card_copy},
     {"Bill copy", bill_copy},
     {"1.Single page", single_page},
-    {"2.Merge scan", merge_scan, all, menu_network},
+    {.label = "2.Merge scan", .children = merge_scan, .without = menu_network},
 };
 constexpr menu_item page_6[] = {{"2.Merge scan", merge_scan, menu_network}};
 constexpr menu_item without_scanner[] = {

@@ -26,7 +26,7 @@ constexpr ipage_list_layout ftp_list = {.title = "[  FTP Address List Page ]",
 
 // --- e-mail contacts
 
-// Whether the job head of a Chinese page was read from its file (see frame.h). The lists of
+// Logs whether the job head of a Chinese page was read from its file (see frame.h). The lists of
 // contacts and of groups log the same line.
 void log_chinese_head(const ipage_writer &writer, std::uint8_t language)
 {
@@ -60,14 +60,15 @@ constexpr ipage_list_layout group_list = {.title = "[  Group Mail Infomation Pag
 
 void add_group(ipage_list &list, int number, const tAddress_Book_Contact_Group_Content &group)
 {
-    std::string first = std::to_string(number), name = group.groupname;
+    std::string number_shown = std::to_string(number), name_shown = group.groupname;
     std::vector<std::uint8_t> members = addrbook_group_member_list(group);
     if (members.empty())
-        list.add({first, name});
+        list.add({number_shown, name_shown});
     for (std::uint8_t member : members) {
-        list.add({first, name, addrbook_contact_get_field(member, addrbook_name)},
+        list.add({number_shown, name_shown, addrbook_contact_get_field(member, addrbook_name)},
                  {"", "", addrbook_contact_get_field(member, addrbook_email)});
-        first = name = "";
+        number_shown.clear();
+        name_shown.clear();
     }
 }
 

@@ -57,6 +57,7 @@ TEST_F(AddressPages, list_contacts_and_the_members_of_groups)
     addrbook_group_add(all);
     addrbook_group_add(empty);
 
+    // A page takes 33 contacts, or 22 members of groups, which have two lines each.
     std::vector<page_texts> contacts = build(ipage_email_list_page);
     ASSERT_EQ(contacts.size(), 2u);
     EXPECT_EQ(contacts[0].row(first_y), "1|Jörg0|j@example.org");

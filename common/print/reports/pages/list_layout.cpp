@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int heads_y = 954, rule_y = 989, note_y = 1236;
+constexpr int rule_y = 989;
 
 // "[ Page 10 ]": unlike that of ipage_draw_page_label(), it has room for two digits.
 void draw_page_label(ipage_writer &writer, int page_number)
@@ -41,7 +41,8 @@ void ipage_list::begin_page()
     for (const ipage_column &column : layout_.columns) {
         bool is_moved = column.english_head_x != 0 && language_ != ipage_chinese;
         ipage_draw_label(writer_, language_, layout_.head_size,
-                         is_moved ? column.english_head_x : column.x, heads_y, column.head);
+                         is_moved ? column.english_head_x : column.x, ipage_column_heads_y,
+                         column.head);
     }
     ipage_draw_rule(writer_, ipage_left, rule_y);
     y_ = ipage_first_entry_y;
@@ -60,7 +61,8 @@ void ipage_list::draw_line(line texts)
 void ipage_list::note(std::string_view sentence)
 {
     if (has_body_)
-        ipage_draw_label(writer_, language_, ipage_item_size, ipage_text_left, note_y, sentence);
+        ipage_draw_label(writer_, language_, ipage_item_size, ipage_text_left, ipage_list_note_y,
+                         sentence);
 }
 
 void ipage_list::add(line first, line second)

@@ -9,7 +9,9 @@
 
 struct ipage_writer;
 
+constexpr int ipage_column_heads_y = 954;
 constexpr int ipage_first_entry_y = 1095;
+constexpr int ipage_list_note_y = 1236;
 constexpr int ipage_second_line_offset = 80;  // in an entry of two lines
 
 struct ipage_column {
@@ -39,7 +41,7 @@ public:
     void note(std::string_view sentence);
     // An entry of one or two lines.
     void add(line first, line second = {});
-    // Ends the last page. Returns 1: the page's builder returns that for success (pages.h).
+    // Ends the last page. Returns ipage_built.
     int finish();
 
 private:

@@ -7,6 +7,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/pages/job/copied_page.h"
 #include "common/pages/media/media.h"
+#include "common/pages/settings/copy_values.h"
 #include "common/pages/settings/panel_scan.h"
 #include "common/pages/settings/printvar.h"
 #include "common/print/reports/pages/pages.h"
@@ -54,11 +55,12 @@ constexpr setting_word qualities[] = {
     {copy_quality_picture, "Image"},
     {copy_quality_auto, "Auto"},
 };
-// The numbers of the copier's copy_resize_t.
 constexpr setting_word zooms[] = {
-    {0, "100%"},        {2, "94% A4->LTR"}, {3, "97% LTR->A4"}, {6, "141% A5->A4"},
-    {7, "122% A5->B5"}, {8, "115% B5->A4"}, {9, "86% A4->B5"},  {10, "81% B5->A5"},
-    {11, "70% A4->A5"}, {22, "Custom"},
+    {copy_resize_none, "100%"},         {copy_a4_to_letter, "94% A4->LTR"},
+    {copy_letter_to_a4, "97% LTR->A4"}, {copy_a5_to_a4, "141% A5->A4"},
+    {copy_a5_to_b5, "122% A5->B5"},     {copy_b5_to_a4, "115% B5->A4"},
+    {copy_a4_to_b5, "86% A4->B5"},      {copy_b5_to_a5, "81% B5->A5"},
+    {copy_a4_to_a5, "70% A4->A5"},      {copy_resize_custom, "Custom"},
 };
 constexpr setting_word paper_types[] = {
     {media_type_labels, "Label"},         {media_type_transparency, "Transparency"},
@@ -138,34 +140,34 @@ private:
 
     ipage_writer &writer_;
     std::uint8_t language_;
-    ipage_settings rows_;
+    ipage_sections rows_;
 };
 
 void menu_settings_page::luminosity(std::uint32_t level, const char *log)
 {
-    constexpr std::uint32_t darkest = 4, automatic = 5;
     constexpr int icon_x = 2864;
     ipage_log(log, level);
-    if (level == automatic) {
+    if (level == copy_brightness_auto) {
         rows_.word("Luminosity", "Auto");
         return;
     }
     int y = rows_.word("Luminosity", "Custom");
-    ipage_draw_level_icon(writer_, icon_x, y, static_cast<int>(std::min(level, darkest)));
+    ipage_draw_level_icon(writer_, icon_x, y,
+                          static_cast<int>(std::min(level, copy_brightness_darkest)));
 }
 
 void menu_settings_page::zoom(std::uint8_t preset, std::uint32_t percentage)
 {
-    constexpr int bracket_x = 2851, pitch = 53;
+    constexpr int bracket_x = 2851, character_pitch = 53;
     int y = choice("Zoom", zooms, preset, "Internal Page:zoom = %d\n");
     if (find_word(zooms, preset) != "Custom")
         return;
     char number[12];
     int length = dbg_snprintf(number, sizeof number, "(%d", percentage);
-    int x = bracket_x + length * pitch;
+    int x = bracket_x + length * character_pitch;
     ipage_draw_text(writer_, ipage_item_size, bracket_x, y, number);
     ipage_draw_text(writer_, ipage_item_size, x, y, "%");
-    ipage_draw_text(writer_, ipage_item_size, x + pitch, y, ")");
+    ipage_draw_text(writer_, ipage_item_size, x + character_pitch, y, ")");
 }
 
 void menu_settings_page::draw_scan_settings(const ipage_panel_settings &settings)
@@ -212,10 +214,8 @@ void menu_settings_page::draw_system_settings()
     choice("Toner save set", switches, plat_oem_settings().toner_save,
            "Internal Page:Ink saving = %d\n");
     rows_.word("Language Set", find_word(languages, language_));
-    char minutes[8];
-    dbg_snprintf(minutes, sizeof minutes, "%d", plat_oem_settings().sleep_delay / 60);
     ipage_log("Internal Page:sleep time set = %d\n", plat_oem_settings().sleep_delay);
-    rows_.measure("Sleep Time Set", minutes, "minute");
+    rows_.minutes("Sleep Time Set", plat_oem_settings().sleep_delay);
 }
 
 void menu_settings_page::draw_paper_settings()

@@ -39,7 +39,7 @@ const char *network_in_use(bool is_connected)
     return ipage_read_string(OID_WIFI_INTF_BSSID).text[0] ? "WiFi" : "Ethernet";
 }
 
-void draw_interface(ipage_settings &page)
+void draw_interface(ipage_sections &page)
 {
     page.section(ipage_first_section_y, "Basic Information");
     bool is_connected = read_number(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") &
@@ -48,21 +48,21 @@ void draw_interface(ipage_settings &page)
     const char *network = network_in_use(is_connected);
     ipage_log("Internal Page:using net = %s\n", network);
     page.text("Network Used", network);
-    page.string("Host Name", OID_NETWORK_HOST_NAME, "Internal Page:host name = %s\n");
-    page.string("Hardware Address", OID_NETWORK_MAC_ADDRESS, "Internal Page:mac address = %s\n");
-    page.count("Total Packets Received", OID_NETWORK_STAT_TOT_PACKETS,
-               "Internal Page:total package = %d\n");
-    page.count("Bad Packets Received", OID_NETWORK_STAT_BAD_PACKETS,
-               "Internal Page:bad package = %d\n");
-    page.count("Framing Errors Received", OID_NETWORK_STAT_FRAMING_ERRORS_RECV,
-               "Internal Page:frame error = %d\n");
-    page.count("Total Packets Transmitted", OID_NETWORK_STAT_TOT_PACKETS_XMITTED,
-               "Internal Page:send package = %d\n");
+    page.text_of_oid("Host Name", OID_NETWORK_HOST_NAME, "Internal Page:host name = %s\n");
+    page.text_of_oid("Hardware Address", OID_NETWORK_MAC_ADDRESS,
+                     "Internal Page:mac address = %s\n");
+    page.number_of_oid("Total Packets Received", OID_NETWORK_STAT_TOT_PACKETS,
+                       "Internal Page:total package = %d\n");
+    page.number_of_oid("Bad Packets Received", OID_NETWORK_STAT_BAD_PACKETS,
+                       "Internal Page:bad package = %d\n");
+    page.number_of_oid("Framing Errors Received", OID_NETWORK_STAT_FRAMING_ERRORS_RECV,
+                       "Internal Page:frame error = %d\n");
+    page.number_of_oid("Total Packets Transmitted", OID_NETWORK_STAT_TOT_PACKETS_XMITTED,
+                       "Internal Page:send package = %d\n");
 }
 
-// Asks the interface, not the settings: when another host has their address, the printer doesn't
-// use it.
-void draw_ipv4_value(ipage_settings &page, std::string_view label,
+// Asks the interface, not the settings: the printer doesn't use an address that another host has.
+void draw_ipv4_value(ipage_sections &page, std::string_view label,
                      int (*get)(unsigned index, std::uint32_t *address), const char *log)
 {
     std::uint32_t address;
@@ -72,7 +72,7 @@ void draw_ipv4_value(ipage_settings &page, std::string_view label,
     page.text(label, text);
 }
 
-void draw_ipv4(ipage_settings &page)
+void draw_ipv4(ipage_sections &page)
 {
     page.section(ipv4_section_y, "IPv4 Configuration Information");
     std::uint32_t method =
@@ -84,26 +84,26 @@ void draw_ipv4(ipage_settings &page)
                     "Internal Page:IPv4 submask = %s\n");
     draw_ipv4_value(page, "IPv4 Default Gateway", net_iface_get_ipv4_gateway,
                     "Internal Page:IPv4 default gateway = %s\n");
-    page.string("Bonjour Name", OID_NETWORK_BONJOUR_SERVICE_NAME,
-                "Internal Page:IPv4 bonjour name = %s\n");
-    page.string("DHCP Server Address", OID_NETWORK_IPV4_DHCP_SERVER_ADDR,
-                "Internal Page:IPv4 dhcp server = %s\n");
+    page.text_of_oid("Bonjour Name", OID_NETWORK_BONJOUR_SERVICE_NAME,
+                     "Internal Page:IPv4 bonjour name = %s\n");
+    page.text_of_oid("DHCP Server Address", OID_NETWORK_IPV4_DHCP_SERVER_ADDR,
+                     "Internal Page:IPv4 dhcp server = %s\n");
 }
 
-void draw_ipv6(ipage_settings &page)
+void draw_ipv6(ipage_sections &page)
 {
     page.section(ipv6_section_y, "IPv6 Configuration Information");
     std::uint32_t enabled =
         read_number(OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 status = %d\n");
     page.word("IPv6 status", enabled_word(enabled));
-    page.string("IPv6 Link-Local Address", OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS,
-                "Internal Page:IPv6 link local address = %s\n");
-    page.string("IPv6 Stateless Address", OID_NETWORK_IPV6_STATELESS_ADDRESS,
-                "Internal Page:IPv6 stateless address = %s\n");
-    page.string("IPv6 Stateful Address", OID_NETWORK_IPV6_DHCPV6_ADDRESS,
-                "Internal Page:IPv6 dhcp server address = %s\n");
-    page.string("IPv6 DHCP Server Address", OID_NETWORK_IPV6_DHCP_SERVER_ADDR,
-                "Internal Page:IPv6 dhcp server = %s\n");
+    page.text_of_oid("IPv6 Link-Local Address", OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS,
+                     "Internal Page:IPv6 link local address = %s\n");
+    page.text_of_oid("IPv6 Stateless Address", OID_NETWORK_IPV6_STATELESS_ADDRESS,
+                     "Internal Page:IPv6 stateless address = %s\n");
+    page.text_of_oid("IPv6 Stateful Address", OID_NETWORK_IPV6_DHCPV6_ADDRESS,
+                     "Internal Page:IPv6 dhcp server address = %s\n");
+    page.text_of_oid("IPv6 DHCP Server Address", OID_NETWORK_IPV6_DHCP_SERVER_ADDR,
+                     "Internal Page:IPv6 dhcp server = %s\n");
 }
 
 // --- the services
@@ -132,7 +132,7 @@ constexpr oid_t email_alerts[] = {
     OID_NETWORK_SMTP_EMAIL_PAPERJAM,
 };
 
-void draw_services(ipage_settings &page)
+void draw_services(ipage_sections &page)
 {
     page.section(ipage_first_section_y, "Basic Information");
     for (const auto &service : services)
@@ -152,7 +152,7 @@ int content_net_config_page(ipage_writer &writer, std::uint16_t, std::uint8_t la
     if (language != ipage_chinese)
         ipage_log("Internal Page:start print net config info page for english\n");
     if (ipage_report_head(writer, language, "[ Network Configuration Information Page ]", 1)) {
-        ipage_settings page{writer, language};
+        ipage_sections page{writer, language};
         draw_interface(page);
         draw_ipv4(page);
         draw_ipv6(page);
@@ -166,7 +166,7 @@ int content_net_serve_page(ipage_writer &writer, std::uint16_t, std::uint8_t lan
     if (language != ipage_chinese)
         ipage_log("Internal Page:start print net serve info page for english\n");
     if (ipage_report_head(writer, language, "[ Network Services Status Information Page ]", 1)) {
-        ipage_settings page{writer, language};
+        ipage_sections page{writer, language};
         draw_services(page);
     }
     return ipage_report_tail(writer);

@@ -26,7 +26,7 @@ int ipage_fax_report_page(ipage_writer &writer, std::uint16_t, std::uint8_t lang
     ipage_draw_head_rules(writer);
     ipage_draw_title(writer, ipage_english, fax_titles[title]);
     ipage_draw_page_label(writer, 1);
-    ipage_settings{writer, ipage_english}.section(ipage_first_section_y, "Fax Information");
+    ipage_sections{writer, ipage_english}.section(ipage_first_section_y, "Fax Information");
     return ipage_report_tail(writer);
 }
 
@@ -75,7 +75,8 @@ void ipage_register_pages()
     ipage_set_builder(ipage_email_list, ipage_email_list_page);
     ipage_set_builder(ipage_mail_groups, content_mail_group_page);
     ipage_set_builder(ipage_ftp_list, ipage_ftp_list_page);
-    for (std::uint8_t type = ipage_first_fax_report; ipage_builder builder : fax_builders)
+    std::uint8_t type = ipage_first_fax_report;
+    for (ipage_builder builder : fax_builders)
         ipage_set_builder(type++, builder);
 }
 

@@ -12,15 +12,18 @@ using testing::ElementsAre;
 
 namespace {
 
-// As the pages place their sections.
-constexpr int second_section_y = 2479, ipv4_section_y = 2552;
-
 std::map<oid_t, std::uint32_t> numbers;
 std::map<oid_t, std::string> strings;
 
 int get_value(oid_t oid, std::uint32_t, oid_reply &reply)
 {
     return strings.contains(oid) ? reply.put(strings[oid]) : reply.put(numbers[oid]);
+}
+
+std::string value_of(const page_texts &page, std::string_view label)
+{
+    auto found = std::ranges::find(page, label, &text_run::text);
+    return found == page.end() ? "" : page.row(found->y, ipage_value_x);
 }
 
 // The values of `count` rows of settings, the first of which stands at y.
@@ -67,12 +70,12 @@ private:
 
 TEST_F(ReportPages, share_out_no_more_than_the_cartridge_has_printed)
 {
+    constexpr int first_share_y = settings_row_y(ipage_second_section_y, 5);
     auto shares = [&](std::uint32_t a4, std::uint32_t a5, std::uint32_t b5) {
         set(OID_CONSUMABLE_A4_COUNTER, a4);
         set(OID_CONSUMABLE_A5_COUNTER, a5);
         set(OID_CONSUMABLE_B5_COUNTER, b5);
-        return values_of(build(content_printer_info_page).at(0),
-                         settings_row_y(second_section_y, 5), 4);
+        return values_of(build(content_printer_info_page).at(0), first_share_y, 4);
     };
     EXPECT_THAT(shares(1, 2, 3), ElementsAre("-", "-", "-", "-")) << "without a total";
     set(OID_CONSUMABLE_TOTAL_ACT_PRINTED, 100);
@@ -87,15 +90,16 @@ TEST_F(ReportPages, count_scans_to_a_host_from_zero_up_and_by_the_models_scanner
     set(OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT, 2);
     set(OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT, 11);
     // For flatbed and feeder: the copied pages, and all scanned pages less those.
-    EXPECT_THAT(
-        values_of(build(content_copyer_info_page).at(0), settings_row_y(second_section_y, 0), 4),
-        ElementsAre("7", "0", "2", "9"));
+    EXPECT_THAT(values_of(build(content_copyer_info_page).at(0),
+                          settings_row_y(ipage_second_section_y, 0), 4),
+                ElementsAre("7", "0", "2", "9"));
     EXPECT_EQ(build(content_copyer_info_page, ipage_chinese)
                   .at(0)
-                  .row(settings_row_y(second_section_y, 2)),
+                  .row(settings_row_y(ipage_second_section_y, 2)),
               "ADF扫描复印页数|:|2");
     become(series_ks4000 | machine_has_fb);  // without a feeder
-    EXPECT_EQ(build(content_copyer_info_page).at(0).last_y(), settings_row_y(second_section_y, 1));
+    EXPECT_EQ(build(content_copyer_info_page).at(0).last_y(),
+              settings_row_y(ipage_second_section_y, 1));
 }
 
 TEST_F(ReportPages, name_the_network_in_use)
@@ -116,30 +120,27 @@ TEST_F(ReportPages, keep_the_longest_values_on_the_paper)
 {
     const std::string name(63, 'm');
     set(OID_NETWORK_HOST_NAME, name);
-    EXPECT_EQ(build(content_net_config_page)
-                  .at(0)
-                  .row(settings_row_y(ipage_first_section_y, 2), ipage_value_x),
-              name);
-    plat_set_sleep_delay(65535);
+    EXPECT_EQ(value_of(build(content_net_config_page).at(0), "Host Name"), name);
+    plat_set_sleep_delay(UINT16_MAX);
     EXPECT_THAT(values_of(build(content_system_setting_page).at(0),
                           settings_row_y(ipage_first_section_y, 0), 2),
-                ElementsAre("1092|minute", "Close"));
+                ElementsAre(std::to_string(UINT16_MAX / 60) + "|minute", "Close"));
 }
 
 TEST_F(ReportPages, spell_names_in_latin_letters_as_the_user_did)
 {
     set(OID_NETWORK_BONJOUR_SERVICE_NAME, "Büro – 打印机");
-    EXPECT_EQ(
-        build(content_net_config_page).at(0).row(settings_row_y(ipv4_section_y, 4), ipage_value_x),
-        "Büro * ***");
+    EXPECT_EQ(value_of(build(content_net_config_page).at(0), "Bonjour Name"), "Büro * ***");
 }
 
 TEST_F(ReportPages, show_email_alerts_as_enabled_when_any_is)
 {
-    constexpr int y = settings_row_y(ipage_first_section_y, 9);
-    EXPECT_EQ(build(content_net_serve_page).at(0).row(y), "Email Alert Status|:|Disabled");
+    auto status = [] {
+        return value_of(build(content_net_serve_page).at(0), "Email Alert Status");
+    };
+    EXPECT_EQ(status(), "Disabled");
     set(OID_NETWORK_SMTP_EMAIL_PAPERJAM, 1);
-    EXPECT_EQ(build(content_net_serve_page).at(0).row(y, ipage_value_x), "Enabled");
+    EXPECT_EQ(status(), "Enabled");
 }
 
 TEST_F(ReportPages, have_a_demo_page_for_every_model)
@@ -174,8 +175,7 @@ TEST_F(ReportPages, continue_a_list_on_the_next_page)
     EXPECT_EQ(pages[0].row(second_line_y), "and more");
     EXPECT_EQ(pages[0].row(second_entry_y), "2|two");
     EXPECT_EQ(pages[1].row(ipage_title_y), "[ List ]|[ Page |2|]");
-    constexpr int heads_y = 954;
-    EXPECT_EQ(pages[1].row(heads_y), "No.|Name");
+    EXPECT_EQ(pages[1].row(ipage_column_heads_y), "No.|Name");
     EXPECT_EQ(pages[1].row(ipage_first_entry_y), "3|three");
 }
 

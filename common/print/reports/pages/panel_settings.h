@@ -9,7 +9,7 @@ constexpr int ipage_copy_section_y = 1774, ipage_id_card_section_y = 2902,
               ipage_bill_section_y = 3607, ipage_system_section_y = 4312;
 
 struct ipage_copy_settings {
-    std::uint32_t luminosity;  // 0 (lightest) to 4; 5 is automatic
+    std::uint32_t luminosity;  // 0 to copy_brightness_darkest, or copy_brightness_auto
     std::uint32_t paper_size;  // media_size_t
 };
 

@@ -1,7 +1,6 @@
 #include "common/print/reports/pages/report_page.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/text/str.h"
@@ -23,10 +22,12 @@ constexpr int gap_before_unit = 6;
 // At the smallest size, 63 letters or digits still end within the printable area.
 float size_that_fits(std::string_view value)
 {
-    constexpr float sizes[] = {ipage_item_size, 83, 75, 67, 58};
-    return *std::ranges::find_if(sizes, std::end(sizes) - 1, [value](float size) {
-        return ipage_value_x + ipage_text_width(value, size) <= ipage_right;
-    });
+    constexpr float smallest = 58;
+    for (float size : {ipage_item_size, 83.F, 75.F, 67.F}) {
+        if (ipage_value_x + ipage_text_width(value, size) <= ipage_right)
+            return size;
+    }
+    return smallest;
 }
 
 void draw_value(ipage_writer &writer, int y, std::string_view value)
@@ -89,7 +90,7 @@ ipage_string ipage_read_string(oid_t oid)
     return value;
 }
 
-void ipage_settings::section(int top, std::string_view heading)
+void ipage_sections::section(int top, std::string_view heading)
 {
     ipage_draw_frame(writer_, ipage_left, top, ipage_right, top + frame_height);
     ipage_draw_label(writer_, language_, ipage_heading_size, ipage_text_left, top + heading_offset,
@@ -98,44 +99,46 @@ void ipage_settings::section(int top, std::string_view heading)
     y_ = top + ipage_first_row_offset;
 }
 
-void ipage_settings::group(std::string_view label)
+void ipage_sections::group(std::string_view label)
 {
     ipage_draw_label(writer_, language_, ipage_item_size, label_x_, y_, label);
     y_ += ipage_row_pitch;
     begin_sub_items();
 }
 
-void ipage_settings::begin_sub_items()
+void ipage_sections::begin_sub_items()
 {
     label_x_ = sub_item_x;
 }
 
-int ipage_settings::begin_row(std::string_view label)
+int ipage_sections::begin_row(std::string_view label)
 {
     ipage_draw_label(writer_, language_, ipage_item_size, label_x_, y_, label);
     ipage_draw_text(writer_, ipage_item_size, colon_x, y_, ":");
-    return std::exchange(y_, y_ + ipage_row_pitch);
+    int y = y_;
+    y_ += ipage_row_pitch;
+    return y;
 }
 
-void ipage_settings::text(std::string_view label, std::string_view value)
+void ipage_sections::text(std::string_view label, std::string_view value)
 {
     draw_value(writer_, begin_row(label), value);
 }
 
-void ipage_settings::more_text(std::string_view value)
+void ipage_sections::more_text(std::string_view value)
 {
     draw_value(writer_, y_, value);
     y_ += ipage_row_pitch;
 }
 
-int ipage_settings::word(std::string_view label, std::string_view value)
+int ipage_sections::word(std::string_view label, std::string_view value)
 {
     int y = begin_row(label);
     ipage_draw_label(writer_, language_, ipage_item_size, ipage_value_x, y, value);
     return y;
 }
 
-void ipage_settings::number(std::string_view label, ipage_number value, const char *log,
+void ipage_sections::number(std::string_view label, ipage_number value, const char *log,
                             const char *suffix)
 {
     ipage_string shown{"-"};
@@ -146,23 +149,24 @@ void ipage_settings::number(std::string_view label, ipage_number value, const ch
     text(label, shown.text);
 }
 
-void ipage_settings::measure(std::string_view label, std::string_view value, std::string_view unit)
+void ipage_sections::minutes(std::string_view label, std::uint32_t seconds)
 {
     int y = begin_row(label);
-    int end = ipage_draw_text(writer_, ipage_item_size, ipage_value_x, y, value);
+    int end =
+        ipage_draw_text(writer_, ipage_item_size, ipage_value_x, y, std::to_string(seconds / 60));
     ipage_draw_label(writer_, language_, ipage_item_size, std::max(unit_x, end + gap_before_unit),
-                     y, unit);
+                     y, "minute");
 }
 
-void ipage_settings::string(std::string_view label, oid_t oid, const char *log)
+void ipage_sections::text_of_oid(std::string_view label, oid_t oid, const char *log)
 {
     ipage_string value = ipage_read_string(oid);
     ipage_log(log, value.text);
     text(label, value.text);
 }
 
-ipage_number ipage_settings::count(std::string_view label, oid_t oid, const char *log,
-                                   const char *suffix)
+ipage_number ipage_sections::number_of_oid(std::string_view label, oid_t oid, const char *log,
+                                           const char *suffix)
 {
     ipage_number value = ipage_read_number(oid);
     number(label, value, log, suffix);

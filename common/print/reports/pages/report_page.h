@@ -2,9 +2,9 @@
 // settings.
 //
 //     if (ipage_report_head(writer, language, "[ Tray Page ]", 1)) {
-//         ipage_settings page{writer, language};
+//         ipage_sections page{writer, language};
 //         page.section(ipage_first_section_y, "Basic Information");
-//         page.count("Sheets", OID_TRAY_SHEETS, "Internal Page:sheets = %d\n");
+//         page.number_of_oid("Sheets", OID_TRAY_SHEETS, "Internal Page:sheets = %d\n");
 //     }
 //     return ipage_report_tail(writer);
 //
@@ -21,7 +21,9 @@
 
 struct ipage_writer;
 
-constexpr int ipage_first_section_y = 818;
+// Where the first section begins on every page, and the second one on the pages of printer, copier
+// and Wi-Fi.
+constexpr int ipage_first_section_y = 818, ipage_second_section_y = 2479;
 constexpr int ipage_first_row_offset = 418;  // from the top of a section's frame
 constexpr int ipage_row_pitch = 141;
 constexpr int ipage_value_x = 2480;
@@ -52,9 +54,9 @@ ipage_string ipage_read_string(oid_t oid);
 
 // Draws sections and their rows, from top to bottom. Each `log` is the format of a trace line, and
 // takes the value.
-class ipage_settings {
+class ipage_sections {
 public:
-    ipage_settings(ipage_writer &writer, std::uint8_t language)
+    ipage_sections(ipage_writer &writer, std::uint8_t language)
         : writer_{writer}, language_{language}
     {
     }
@@ -75,12 +77,13 @@ public:
     // A number that couldn't be read shows as a dash.
     void number(std::string_view label, ipage_number value, const char *log = nullptr,
                 const char *suffix = "");
-    // The unit is a word of its own.
-    void measure(std::string_view label, std::string_view value, std::string_view unit);
+    // A time in whole minutes, rounded down.
+    void minutes(std::string_view label, std::uint32_t seconds);
 
-    // Rows with the value of an OID, of which count() returns the number.
-    void string(std::string_view label, oid_t oid, const char *log);
-    ipage_number count(std::string_view label, oid_t oid, const char *log, const char *suffix = "");
+    // Rows with the value of an OID. The second returns it.
+    void text_of_oid(std::string_view label, oid_t oid, const char *log);
+    ipage_number number_of_oid(std::string_view label, oid_t oid, const char *log,
+                               const char *suffix = "");
 
 private:
     // Draws the label and the colon, and returns the row's y.

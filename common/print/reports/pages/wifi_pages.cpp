@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int hotspot_section_y = 2479;
-
 // The name of a wifi_sec_mode_t.
 const char *security_name(std::uint32_t mode)
 {
@@ -50,7 +48,7 @@ public:
 
     void draw_hotspot()
     {
-        page_.section(hotspot_section_y, "Wireless Hotspot Information");
+        page_.section(ipage_second_section_y, "Wireless Hotspot Information");
         draw_switch("Wireless Hotspot Status", OID_WIFI_INTF_ENABLED, WIFI_INTF_UAP,
                     "Internal Page:wifi ap status = %d\n");
         ipage_log("Internal Page:wifi ssid prefix = %s\n",
@@ -58,16 +56,16 @@ public:
         ipage_log("Internal Page:wifi ap ssid = %s\n",
                   oid_text(OID_WIFI_INTF_SSID, WIFI_INTF_UAP).c_str());
         page_.text("SSID", ipage_hotspot_name());
-        page_.string("Hotspot IP Address", OID_WIFI_UAP_DHCP_ADDR,
-                     "Internal Page:wifi ap dhcp address = %s\n");
-        page_.string("Subnet Mask", OID_WIFI_UAP_DHCP_SUBNET_MASK,
-                     "Internal Page:wifi ap dhcp submask = %s\n");
+        page_.text_of_oid("Hotspot IP Address", OID_WIFI_UAP_DHCP_ADDR,
+                          "Internal Page:wifi ap dhcp address = %s\n");
+        page_.text_of_oid("Subnet Mask", OID_WIFI_UAP_DHCP_SUBNET_MASK,
+                          "Internal Page:wifi ap dhcp submask = %s\n");
         draw_switch("DHCP Service Status", OID_WIFI_UAP_DHCP_ENABLED, 0,
                     "Internal Page:wifi ap dhcp status = %d\n");
-        page_.string("Starting Address for IP Address Pool", OID_WIFI_UAP_DHCP_START_ADDR,
-                     "Internal Page:wifi ip start address = %s\n");
-        page_.string("Ending Address for IP Address Pool", OID_WIFI_UAP_DHCP_END_ADDR,
-                     "Internal Page:wifi ip end address = %s\n");
+        page_.text_of_oid("Starting Address for IP Address Pool", OID_WIFI_UAP_DHCP_START_ADDR,
+                          "Internal Page:wifi ip start address = %s\n");
+        page_.text_of_oid("Ending Address for IP Address Pool", OID_WIFI_UAP_DHCP_END_ADDR,
+                          "Internal Page:wifi ip end address = %s\n");
         page_.number("Lease Time", oid_number(OID_WIFI_UAP_DHCP_LEASE_TIME) / 60,
                      "Internal Page:wifi ip lease time = %d minutes\n", "m");
         draw_dns_server("Primary DNS Server Address", 0,
@@ -102,7 +100,7 @@ private:
         page_.text(label, address);
     }
 
-    ipage_settings page_;
+    ipage_sections page_;
 };
 
 // --- the networks around
@@ -134,13 +132,15 @@ void add_networks(ipage_list &list)
         ipage_log("Internal Page:WiFi scan done,but can't find an available access point\n");
         list.note("No available hotspots found for connection.");
     }
-    for (int number = 1; const scan_entry &each : std::span{found->entries}.first(found->count)) {
+    int number = 0;
+    for (const scan_entry &each : std::span{found->entries}.first(found->count)) {
+        ++number;
         const std::string ssid = wifi_ssid_convert_charset(each.ssid);
         const char *signal = signal_text(each.signal_bars);
         ipage_log("Internal Page:ssid number = %2d,mode = %d,name = %s\n", number, each.sec_mode,
                   ssid.c_str());
         ipage_log("Internal Page:signal strength = %s\n", signal);
-        list.add({std::to_string(number++), ssid, security_name(each.sec_mode), signal});
+        list.add({std::to_string(number), ssid, security_name(each.sec_mode), signal});
     }
 }
 

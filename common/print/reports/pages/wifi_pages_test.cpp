@@ -16,9 +16,6 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int hotspot_section_y = 2479;
-constexpr int list_note_y = 1236;
-
 int list_entry_y(int number)
 {
     return ipage_first_entry_y + (number - 1) * ipage_row_pitch;
@@ -49,15 +46,16 @@ TEST_F(WifiPages, show_the_printers_own_network)
         << "isn't connected";
     std::vector<std::string> values;
     for (int row = 0; row <= 12; ++row)
-        values.push_back(page.row(settings_row_y(hotspot_section_y, row), ipage_value_x));
+        values.push_back(page.row(settings_row_y(ipage_second_section_y, row), ipage_value_x));
     EXPECT_THAT(values, ElementsAre("On", "Brivan-K1", "192.168.223.1", "255.255.255.0", "On",
                                     "192.168.223.100", "192.168.223.199", "1440m", "192.168.223.1",
                                     "0.0.0.0", "WPA2_PSK", "secret-pass", ""));
     secure(std::string(32, 'a') + "bcdefghi");
     page = build(ipage_wifi_config_page, ipage_chinese).at(0);
-    EXPECT_EQ(page.row(settings_row_y(hotspot_section_y, 0)), "无线热点状态|:|开启");
-    EXPECT_EQ(page.row(settings_row_y(hotspot_section_y, 11), ipage_value_x), std::string(32, 'a'));
-    EXPECT_EQ(page.row(settings_row_y(hotspot_section_y, 12)), "bcdefghi");
+    EXPECT_EQ(page.row(settings_row_y(ipage_second_section_y, 0)), "无线热点状态|:|开启");
+    EXPECT_EQ(page.row(settings_row_y(ipage_second_section_y, 11), ipage_value_x),
+              std::string(32, 'a'));
+    EXPECT_EQ(page.row(settings_row_y(ipage_second_section_y, 12)), "bcdefghi");
 }
 
 class WifiList : public WifiPages {
@@ -75,7 +73,7 @@ protected:
 TEST_F(WifiList, has_34_networks_on_a_page)
 {
     chip.networks.clear();
-    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(list_note_y),
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(ipage_list_note_y),
               "No available hotspots found for connection.");
     // All on channel 1, with their signal in dBm.
     chip.networks.assign(35, guest_chip::network("network", WIFI_SEC_WPA2, 1, -30));
@@ -94,7 +92,7 @@ TEST_F(WifiList, shows_no_old_results_when_the_scan_fails)
 {
     ASSERT_TRUE(wifi_config_scan_and_wait());
     chip.scan_fails = true;
-    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(list_note_y),
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(ipage_list_note_y),
               "Hotspots scan timeout,you can have a try again.");
 }
 
@@ -105,7 +103,7 @@ TEST_F(WifiPages, say_that_a_scan_takes_too_long)
             wifi_intf_set_scan_state(true);
     });
     tx_thread_sleep(1);
-    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(list_note_y),
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(ipage_list_note_y),
               "Hotspots scan timeout,you can have a try again.");
 }
 

@@ -50,9 +50,11 @@ std::string passphrase()
 // The print name without " Series".
 std::string product_name()
 {
-    constexpr std::size_t suffix = 7, longest = 31;
+    constexpr std::size_t suffix_length = std::string_view{" Series"}.size(), longest = 31;
     std::string name = oid_text(OID_PLATFORM_PRINT_NAME_STRING);
-    return name.size() > suffix ? name.substr(0, std::min(name.size() - suffix, longest)) : "";
+    if (name.size() <= suffix_length)
+        return "";
+    return name.substr(0, std::min(name.size() - suffix_length, longest));
 }
 
 void draw_login(ipage_writer &writer, int x)
@@ -116,7 +118,8 @@ int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t, std::uint8_t lan
     const char *path = ipage_wizard_path(is_chinese);
     ipage_begin_job(writer, language);
     ipage_log("Internal Page:file path = %s\n", path);
-    ipage_log("Internal Page:file size = %d\n", ipage_append_file(writer, path));
+    int size = ipage_append_file(writer, path);
+    ipage_log("Internal Page:file size = %d\n", size);
     if (std::string text = ipage_wifi_setup_text(); !text.empty())
         ipage_draw_qr_code(writer, qr_at.x, qr_at.y, text.c_str());
     draw_login(writer, is_chinese ? chinese_value_x : english_value_x);

@@ -50,7 +50,7 @@ page_buffer *take_full()
     return buffer;
 }
 
-// Reads within one buffer. One that a read emptied exactly yields 0 to the next read.
+// Reads within one buffer. A buffer that a read emptied exactly yields 0 to the next read.
 std::uint32_t read_some(void *target, std::uint32_t length)
 {
     if (!state.reading)

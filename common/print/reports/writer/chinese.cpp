@@ -325,5 +325,6 @@ std::u16string_view ipage_chinese_characters()
 
 std::uint16_t ipage_glyph_code(char16_t character)
 {
-    return static_cast<std::uint16_t>(second_font.view().find(character) + 1);
+    const std::size_t index = second_font.view().find(character);
+    return index == std::u16string_view::npos ? 0 : static_cast<std::uint16_t>(index + 1);
 }

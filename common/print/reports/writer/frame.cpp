@@ -164,10 +164,11 @@ void ipage_draw_head_rules(ipage_writer &writer)
 void ipage_draw_title(ipage_writer &writer, std::uint8_t language, std::string_view title)
 {
     std::u16string_view chinese = ipage_translate(title, language);
-    ipage_draw_text(writer, ipage_heading_size, ipage_left, ipage_title_y,
-                    chinese.empty() ? title : "[ ");
-    if (chinese.empty())
+    if (chinese.empty()) {
+        ipage_draw_text(writer, ipage_heading_size, ipage_left, ipage_title_y, title);
         return;
+    }
+    ipage_draw_text(writer, ipage_heading_size, ipage_left, ipage_title_y, "[ ");
     int end =
         ipage_draw_chinese(writer, ipage_heading_size, ipage_text_left, ipage_title_y, chinese);
     ipage_draw_text(writer, ipage_heading_size, end, ipage_title_y, "]");

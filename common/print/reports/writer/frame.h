@@ -52,7 +52,7 @@ void ipage_draw_rule(ipage_writer &writer, int x, int y);
 void ipage_draw_thick_rule(ipage_writer &writer, int x, int y);
 void ipage_draw_frame(ipage_writer &writer, int x1, int y1, int x2, int y2);
 
-// Outlines, filled or not. The disc fills the box.
+// Outlines, filled or not. The box of a half disc is that of the whole one.
 enum ipage_side : std::uint8_t { ipage_right_half, ipage_left_half };
 void ipage_draw_half_disc(ipage_writer &writer, bool is_filled, ipage_side side, int x1, int y1,
                           int x2, int y2);

@@ -21,7 +21,12 @@ struct advances_of_size {
     std::uint8_t letter, digit;
 };
 constexpr advances_of_size sized_advances[] = {
-    {58, 35, 35}, {67, 40, 40}, {75, 45, 45}, {83, 50, 50}, {133, 73, 66}, {183, 101, 91},
+    {58, 35, 35},
+    {67, 40, 40},
+    {75, 45, 45},
+    {83, 50, 50},
+    {ipage_heading_size, 73, 66},
+    {ipage_series_size, 101, 91},
 };
 constexpr advances_of_size usual_advances = {ipage_item_size, 55, 50};
 

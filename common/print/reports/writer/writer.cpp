@@ -34,9 +34,14 @@ void put_number(ipage_writer &writer, std::uint32_t number, std::size_t size)
     }
 }
 
-void put_value(ipage_writer &writer, xl_type type, std::initializer_list<std::int64_t> elements)
+void put_type(ipage_writer &writer, xl_type type)
 {
     ipage_put_byte(writer, static_cast<std::uint8_t>(type));
+}
+
+void put_value(ipage_writer &writer, xl_type type, std::initializer_list<std::int64_t> elements)
+{
+    put_type(writer, type);
     for (std::int64_t element : elements)
         put_number(writer, static_cast<std::uint32_t>(element), element_size(type));
 }
@@ -72,6 +77,21 @@ void put_point_op(ipage_writer &writer, xl_attr id, ipage_point point, xl_op op)
 
 }  // namespace
 
+// --- the texts around a stream
+
+std::string ipage_long_pjl_header()
+{
+    std::string header = "\033%-12345X@PJL JOB MODE=PRINTER\n"
+                         "@PJL SET STRINGCODESET=UTF8\n@PJL SET DENSITY=LEVEL2\n"
+                         "@PJL SET DUPLEX=OFF\n"
+                         "@PJL SET BINDING=LONGEDGE\n"
+                         "@PJL SET PAPERTYPE=PLAIN\n"
+                         "@PJL SET RESOLUTION=600\n"
+                         "@PJL ENTER LANGUAGE=PCLXL\n"
+                         ") HP-PCL XL;3;0;Comment Copyright ";
+    return header.append(product.maker).append(". All rights reserved.\n");
+}
+
 // --- bytes
 
 std::span<std::uint8_t> ipage_reserve(ipage_writer &writer, std::size_t count)
@@ -98,19 +118,6 @@ void ipage_put_bytes(ipage_writer &writer, byte_span data)
 {
     std::span<std::uint8_t> room = ipage_reserve(writer, data.size());
     std::copy_n(data.begin(), room.size(), room.begin());
-}
-
-std::string ipage_long_pjl_header()
-{
-    std::string header = "\033%-12345X@PJL JOB MODE=PRINTER\n"
-                         "@PJL SET STRINGCODESET=UTF8\n@PJL SET DENSITY=LEVEL2\n"
-                         "@PJL SET DUPLEX=OFF\n"
-                         "@PJL SET BINDING=LONGEDGE\n"
-                         "@PJL SET PAPERTYPE=PLAIN\n"
-                         "@PJL SET RESOLUTION=600\n"
-                         "@PJL ENTER LANGUAGE=PCLXL\n"
-                         ") HP-PCL XL;3;0;Comment Copyright ";
-    return header.append(product.maker).append(". All rights reserved.\n");
 }
 
 void ipage_put_string(ipage_writer &writer, std::string_view text)
@@ -148,7 +155,7 @@ void ipage_put_attr_box(ipage_writer &writer, int x1, int y1, int x2, int y2, xl
 
 void ipage_put_array_header(ipage_writer &writer, xl_type type, std::size_t count)
 {
-    ipage_put_byte(writer, static_cast<std::uint8_t>(type));
+    put_type(writer, type);
     put_value(writer, count <= UINT8_MAX ? ubyte : uint16, {static_cast<std::int64_t>(count)});
 }
 
@@ -169,7 +176,7 @@ void ipage_put_text_data(ipage_writer &writer, xl_attr id, std::span<const std::
 
 void ipage_put_name(ipage_writer &writer, xl_attr id, std::string_view name)
 {
-    put_value(writer, ubyte_array, {});
+    put_type(writer, ubyte_array);
     put_value(writer, uint16, {std::ssize(name)});
     ipage_put_string(writer, name);
     put_id(writer, id);
