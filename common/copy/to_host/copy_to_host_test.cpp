@@ -28,8 +28,7 @@ std::string order_copier(cth_command command, std::uint32_t parameters = 0)
 // Whether this response of the answer says that the command was carried out.
 bool is_done(const std::string &answer, std::size_t response = 0)
 {
-    constexpr std::size_t status_offset = acl_results_offset - 1;  // its low byte, which comes last
-    return answer[response * acl_block_size + status_offset] == 1;
+    return answer[response * acl_block_size + acl_status_byte] == 1;
 }
 
 // What a program makes of the printer's answer to cth_start_job.

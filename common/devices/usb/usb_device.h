@@ -90,4 +90,7 @@ int usb_scan_write_status(void *buffer, std::uint32_t size, std::uint32_t timeou
 
 // Whether the machine has a network, and so a web server.
 bool usb_device_offers_http();
+// Registers two service commands that try the port with a large transfer (see docs/acl.md).
 void usb_register_acl_commands();
+constexpr std::uint16_t acl_test_out = 0xF001;  // to the printer
+constexpr std::uint16_t acl_test_in = 0xF002;   // from the printer

@@ -3,6 +3,7 @@
 
 #include "common/base/digest/checksum.h"
 #include "common/base/memory/memory.h"
+#include "common/devices/usb/usb_device.h"
 #include "common/network/http/http_resource.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/services/channels/document_fixture.h"
@@ -20,6 +21,7 @@ using testing::StartsWith;
 constexpr unsigned printer_endpoint = 1, web_endpoint = 4;
 constexpr unsigned web_ipp_endpoint = 7;  // of IPP, the second setting of the web interface
 
+// What acl_test_in sends.
 std::string counting_words(std::size_t size)
 {
     std::vector<std::uint8_t> data(size);
@@ -29,21 +31,17 @@ std::string counting_words(std::size_t size)
     return std::string{as_text(data)};
 }
 
-// The service commands that try a port. The first takes data and answers whether its checksum was
-// right; the second sends counting_words().
-constexpr std::uint16_t test_out = 0xF001, test_in = 0xF002;
-
 class UsbTransfers : public usb_test {
 protected:
     bool arrives_unchanged(const std::string &data)
     {
         write(printer_endpoint,
-              acl_block(test_out, data.size(), inet_checksum(data.data(), data.size())));
+              acl_block(acl_test_out, data.size(), inet_checksum(data.data(), data.size())));
         write(printer_endpoint, data);
         // An answer has the command's code and its status behind a mark of two bytes.
         constexpr unsigned is_right = 1;
         return read(printer_endpoint).substr(2, 4) ==
-               big_endian(test_out, 2) + big_endian(is_right, 2);
+               big_endian(acl_test_out, 2) + big_endian(is_right, 2);
     }
 
     enum web_setting : std::uint16_t { http, ipp };
@@ -68,7 +66,7 @@ TEST_F(UsbTransfers, lengths_around_packets_and_descriptors_pass_both_ways_at_bo
         for (std::size_t size : {0, 1, 511, 512, 513, 16384, 16385, 16500, 100000}) {
             SCOPED_TRACE(size);
             EXPECT_TRUE(arrives_unchanged(counting_words(size)));
-            write(printer_endpoint, acl_block(test_in, size));
+            write(printer_endpoint, acl_block(acl_test_in, size));
             EXPECT_EQ(read(printer_endpoint).size(), acl_block_size);
             if (size > 0) {
                 EXPECT_EQ(read(printer_endpoint, 1 << 20), counting_words(size));
@@ -229,7 +227,7 @@ TEST_F(UsbTransfers, plugging_in_and_a_job_wake_the_sleeping_printer)
 TEST_F(UsbTransfers, at_the_reduced_level_a_half_sent_answer_goes_on_where_it_was)
 {
     attach();
-    write(printer_endpoint, enter_acl + acl_block(test_in, 4000) + exit_language);
+    write(printer_endpoint, enter_acl + acl_block(acl_test_in, 4000) + exit_language);
     read(printer_endpoint);
     std::string data = read(printer_endpoint, 1024);
     pwr_mgr_set_driver_mode("usbd", pwr_mgr_reduced_power_e);

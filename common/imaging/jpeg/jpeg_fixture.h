@@ -61,10 +61,11 @@ struct picture {
     }
 
     // With the resolution that files of scanned pages have.
-    std::string page_file(int dpi) const
+    std::string page_file(int dpi) const { return page_file(dpi, dpi); }
+    std::string page_file(int dpi_x, int dpi_y) const
     {
         std::string file = cjpeg();
-        const char density[] = {1, char(dpi >> 8), char(dpi), char(dpi >> 8), char(dpi)};
+        const char density[] = {1, char(dpi_x >> 8), char(dpi_x), char(dpi_y >> 8), char(dpi_y)};
         constexpr int density_offset = 13;  // its unit comes first
         return file.replace(density_offset, sizeof density, density, sizeof density);
     }

@@ -93,7 +93,7 @@ TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
     auto ask = [&](std::uint32_t type) {
         host &pc = send(enter_acl + acl_block(acl_report_page, type << 16) + exit_language);
         settle();
-        return pc.answer.at(acl_results_offset - 1);  // the status, whose low byte comes last
+        return pc.answer.at(acl_status_byte);
     };
     EXPECT_EQ(ask(ipage_network_services), 1);
     ASSERT_EQ(sheets.size(), 4u);

@@ -14,6 +14,7 @@ struct IOReg;
 constexpr std::uint32_t acl_block_size = 16;
 constexpr std::uint16_t acl_prefix = 0x00AC;
 constexpr unsigned acl_parameters_offset = 4;
+constexpr unsigned acl_status_byte = 5;  // the low one; the other is always 0
 constexpr unsigned acl_results_offset = 6;
 
 // The codes of the printer's basic commands. Other modules number their own.

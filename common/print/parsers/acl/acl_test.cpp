@@ -7,6 +7,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/service_access.h"
 #include "common/base/startup/stages.h"
+#include "common/base/version/version.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/copy/settings/copy_counters.h"
 #include "common/pages/job/copier_state.h"
@@ -32,7 +33,7 @@ namespace {
 std::string response(std::uint16_t code, bool is_done)
 {
     std::string block = acl_block(code);
-    block[5] = is_done;
+    block[acl_status_byte] = is_done;
     return block;
 }
 
@@ -89,9 +90,9 @@ TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
     EXPECT_THAT(answer, StartsWith(response(unknown_code, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
     // Behind the two blocks comes the version, whose length is in bytes 10 to 13 of the second.
     constexpr std::size_t text_offset = 2 * acl_block_size;
-    EXPECT_EQ(answer.substr(text_offset, 7), "3.2.4.2");
+    EXPECT_THAT(answer.substr(text_offset), StartsWith(fw_version_string));
     EXPECT_EQ(answer.find("@PJL ECHO next"), text_offset + answer[acl_block_size + 13]);
-    EXPECT_EQ(send(acl_block(acl_reset).substr(0, 15)), "");
+    EXPECT_EQ(send(acl_block(acl_reset).substr(0, acl_block_size - 1)), "");
     EXPECT_HALT(acl_register_cmd(acl_reset, nullptr, 0), "ACL Cmd already registered");
 }
 
@@ -181,8 +182,10 @@ TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
         std::string damaged = job;
         damaged[dice() % job.size()] =
             static_cast<char>(dice() | 0x80);  // never the code of a reset
-        // Every other job, on average, is also cut short.
-        damaged.resize(job.size() - dice() % 2 * (dice() % job.size()));
+        const bool is_cut_short = dice() % 2 == 1;
+        const std::size_t missing = dice() % job.size();
+        if (is_cut_short)
+            damaged.resize(job.size() - missing);
         send(damaged);
         connmgr_unregister_pipe(hosts.back().pipe);
     }

@@ -33,7 +33,7 @@ constexpr std::size_t step_size = 4096;  // between two chances for other thread
 using header_bytes = std::array<char, header_size>;
 
 struct image_header {
-    std::uint32_t length;
+    std::uint32_t payload_size;
     std::string version;
     std::string_view digest;
 };
@@ -75,11 +75,14 @@ std::optional<image_header> read_header(const header_bytes &bytes)
 {
     byte_reader in{as_byte_span({bytes.data(), bytes.size()})};
     bool has_magic = in.text(magic.size()) == magic;
-    image_header header{in.be32(), std::string{in.text(version_size)}.c_str(),
-                        in.text(digest_size)};
+    image_header header{};
+    header.payload_size = in.be32();
+    const std::string_view padded_version = in.text(version_size);
+    header.version = padded_version.substr(0, padded_version.find('\0'));
+    header.digest = in.text(digest_size);
     bool is_printable =
         std::ranges::all_of(header.version, [](char ch) { return ch >= ' ' && ch <= '~'; });
-    if (!has_magic || header.length == 0 || header.version.empty() || !is_printable)
+    if (!has_magic || header.payload_size == 0 || header.version.empty() || !is_printable)
         return std::nullopt;
     return header;
 }
@@ -140,18 +143,19 @@ burn_result receive_and_program(const burn_source &source)
     std::optional<image_header> header = read_header(bytes);
     if (!header)
         return burn_result::not_an_image;
-    if (std::uint64_t{header->length} + header_size > spare_flash().size)
+    if (std::uint64_t{header->payload_size} + header_size > spare_flash().size)
         return burn_result::too_large;
-    mem_owner<char> payload{static_cast<char *>(mem_malloc_for_dma(mem_system, header->length))};
+    mem_owner<char> payload{
+        static_cast<char *>(mem_malloc_for_dma(mem_system, header->payload_size))};
     if (!payload)
         return burn_result::busy;
-    if (!receive(source, {payload.get(), header->length}))
+    if (!receive(source, {payload.get(), header->payload_size}))
         return burn_result::incomplete;
-    if (digest_of(bytes, {payload.get(), header->length}) != header->digest)
+    if (digest_of(bytes, {payload.get(), header->payload_size}) != header->digest)
         return burn_result::damaged;
 
     aclburnflash_notify_observers(burn_beginning);
-    if (!program(bytes, {payload.get(), header->length}))
+    if (!program(bytes, {payload.get(), header->payload_size}))
         return burn_result::flash_failed;
     ACL_LOG(LOG_ERR, "ACL: firmware %s is stored\n", header->version.c_str());
     nvram_backup_log_printf("firmware %s stored\n", header->version.c_str());

@@ -8,7 +8,8 @@
 
 inline std::string firmware_image(const std::string &payload)
 {
+    constexpr std::size_t digest_offset = 32;
     std::string head = "BRFW" + big_endian(payload.size()) + "3.2.5.0";
-    head.resize(32);
+    head.resize(digest_offset);
     return head + run_host_tool("openssl dgst -sha256 -binary", head + payload) + payload;
 }

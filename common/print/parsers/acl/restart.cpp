@@ -23,14 +23,14 @@ struct {
 void run_restart(std::uintptr_t)
 {
     pwr_active_guard awake{pwr_mgr_get_uid("restart")};
-    unsigned seconds = 0;
-    do
-        tx_thread_sleep(TX_TICKS_PER_SECOND);  // the first is for the answer to reach the host
-    while (sjm_get_active_job_count() > 0 && ++seconds < longest_wait_seconds);
+    tx_thread_sleep(TX_TICKS_PER_SECOND);  // meanwhile the answer reaches the host
+    for (unsigned seconds = 1; seconds < longest_wait_seconds && sjm_get_active_job_count() > 0;
+         ++seconds)
+        tx_thread_sleep(TX_TICKS_PER_SECOND);
     ACL_LOG(LOG_ERR, "ACL: restarting\n");
     SysShutdown();
     hwconfig_system_reset();
-    tx_thread_suspend(restart.thread);
+    tx_thread_suspend(restart.thread);  // the chip resets in a moment
 }
 
 }  // namespace

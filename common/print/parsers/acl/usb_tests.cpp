@@ -2,6 +2,7 @@
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/digest/checksum.h"
 #include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/devices/usb/usb_device.h"
 #include "common/devices/usb/usb_log.h"
 #include "common/system/pipes/acl.h"
@@ -9,8 +10,7 @@
 
 namespace {
 
-constexpr std::uint16_t acl_test_out = 0xF001, acl_test_in = 0xF002;
-constexpr std::uint32_t longest_transfer = 64 << 20;
+constexpr std::uint32_t longest_transfer = 64 * MiB;
 constexpr std::uint32_t checksum_of_nothing = 0xFFFFFFFF;  // real ones have 16 bits
 
 unsigned out_tests, in_tests;
@@ -31,7 +31,8 @@ int ACL_test_OUT(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     byte_reader parameters = parameters_of(block);
     std::uint32_t size = parameters.be32(), sent_checksum = parameters.be32();
-    USB_LOG(LOG_DEBUG, "USB_acl: ACL_test_OUT %d: %u\n", out_tests++, size);
+    USB_LOG(LOG_DEBUG, "USB_acl: ACL_test_OUT %d: %u\n", out_tests, size);
+    ++out_tests;
     mem_owner<std::uint8_t> data = allocate(size);
     std::uint32_t got = data ? std::max(pipe->read(pipe, data.get(), size, pipe_read_all), 0) : 0;
     if (got != size) {
@@ -71,7 +72,8 @@ int ACL_test_IN(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
     pipe->write(pipe, response, acl_block_size);
     if (data) {
         int sent = pipe->write(pipe, data.release(), size);
-        USB_LOG(LOG_DEBUG, "USB_acl: ACL_test_IN %d: Sent %d\n", in_tests++, sent);
+        USB_LOG(LOG_DEBUG, "USB_acl: ACL_test_IN %d: Sent %d\n", in_tests, sent);
+        ++in_tests;
     }
     return 0;
 }

@@ -61,7 +61,7 @@ void cmd_parser_write(void *user_data, const char *text, std::uint32_t length)
 int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
 {
     if (!take_signature(pipe))
-        return cmd_job_foreign;
+        return cmd_job_nothing_read;
 
     pipe.host.enter(host_stage::in_document);
     std::uint32_t started = tx_time_get();
@@ -69,8 +69,10 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     auto should_stop = [&] {
         // The time of a command counts as the host's silence: both keep other hosts out.
         pipe.host.begin();
-        return stopped = stopped || tx_time_get() - started >= cmd_remote_limit_ticks ||
-                         pipe.host.must_leave() || (is_cancelled && is_cancelled());
+        if (!stopped)
+            stopped = tx_time_get() - started >= cmd_remote_limit_ticks || pipe.host.must_leave() ||
+                      (is_cancelled && is_cancelled());
+        return stopped;
     };
 
     // Without a context the job is read all the same, and nothing runs.
@@ -99,7 +101,7 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     if (stopped)
         connmgr_pass_over(&pipe);
     // A NUL ends also a command that isn't whole, so that the host gets an error.
-    feed({"", 1});
+    feed({"\0", 1});
     cmd_context_destroy(context);
     pipe.host.end();
     return 0;

@@ -19,7 +19,7 @@ int run_job(IOReg &pipe)
     job_resources *grant = parser.wait_for_grant(
         {.job_type = ejob_CMD, .resource = resource_cmd_parser, .requester = CMDPARSER});
     if (!grant)
-        return cmd_job_foreign;  // nothing was read
+        return cmd_job_nothing_read;
     int result = cmd_parser_parse(pipe, [] { return parser.was_cancelled(); });
     sjm_return_grant(grant);
     return result;

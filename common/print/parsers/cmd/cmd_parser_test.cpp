@@ -99,7 +99,7 @@ TEST_F(CommandJob, leaves_foreign_data_as_it_was)
 {
     for (const char *data : {"@CMX", "@C", "", "x@CMD"}) {
         host host{data};
-        EXPECT_EQ(cmd_parser_parse(*host.pipe), cmd_job_foreign);
+        EXPECT_EQ(cmd_parser_parse(*host.pipe), cmd_job_nothing_read);
         EXPECT_EQ(rest_of(host.pipe), data);
         EXPECT_EQ(host.answer, "");
     }

@@ -46,17 +46,22 @@ void end_finder::step(byte_reader &in)
     switch (state_) {
     case state::data: {
         const std::size_t prefix = as_text(in.rest()).find(static_cast<char>(jpeg_marker_prefix));
-        in.skip(prefix == std::string_view::npos ? in.left() : prefix + 1);
-        state_ = prefix == std::string_view::npos ? state::data : state::marker;
+        if (prefix == std::string_view::npos) {
+            in.skip(in.left());
+        } else {
+            in.skip(prefix + 1);
+            state_ = state::marker;
+        }
         break;
     }
     case state::marker: {
         const std::uint8_t marker = in.u8();
-        scans_ += marker == jpeg_sos;
-        state_ = marker == jpeg_eoi             ? state::end
-                 : marker == jpeg_marker_prefix ? state::marker
-                 : jpeg_has_length(marker)      ? state::length_high
-                                                : state::data;
+        if (marker == jpeg_sos)
+            ++scans_;
+        if (marker == jpeg_eoi)
+            state_ = state::end;
+        else if (marker != jpeg_marker_prefix)
+            state_ = jpeg_has_length(marker) ? state::length_high : state::data;
         break;
     }
     case state::length_high:
@@ -67,36 +72,38 @@ void end_finder::step(byte_reader &in)
         segment_left_ = std::max<std::size_t>(segment_left_ + in.u8(), 2) - 2;
         state_ = state::segment;
         break;
-    default:
+    case state::segment:
         segment_left_ -= in.bytes(std::min(segment_left_, in.left())).size();
         state_ = segment_left_ > 0 ? state::segment : state::data;
+        break;
+    case state::end:
+        break;
     }
 }
 
-// What has arrived, up to where an exit language may begin. None at that, or at the end of the
-// data.
+// What has arrived, up to where an exit language may begin. Nothing when that comes next, or at the
+// end of the data.
 byte_span next_piece(parser_input &input)
 {
     if (input.starts_with(universal_exit_language))
         return {};
     const std::string_view arrived = as_text(input.peek_arrived());
-    std::size_t end = 0;
-    do
+    std::size_t end = arrived.find(universal_exit_language[0], 1);
+    while (end != arrived.npos && !universal_exit_language.starts_with(
+                                      arrived.substr(end, universal_exit_language.size())))
         end = arrived.find(universal_exit_language[0], end + 1);
-    while (end < arrived.size() && !universal_exit_language.starts_with(
-                                       arrived.substr(end, universal_exit_language.size())));
     return as_byte_span(arrived.substr(0, end));
 }
 
 // Not from the "print" limiter, which would wait for ever for more than it can have.
 bool grow(parser_job &job, jpeg_file &file, std::size_t capacity)
 {
-    if (!job.work_buffer(1))  // waits for earlier pages to give their memory back
+    if (!job.wait_for_reserve())
         return false;
     auto *larger = static_cast<std::uint8_t *>(mem_realloc(file.data.get(), capacity));
     if (!larger)
         return job.fail(print_end_unsupported, "the file is too large for the memory");
-    std::ignore = file.data.release();
+    std::ignore = file.data.release();  // the same block, or freed
     file.data.reset(larger);
     return true;
 }

@@ -18,7 +18,14 @@ constexpr int mcu_rows_per_strip = 4;
 
 // --- where the picture goes
 
-page_turn turn_of(const jpeg_info_t &info, dot_size density, const print_ticket &ticket)
+// In pixels for each 100 inches, which are 254 cm.
+struct pixel_density {
+    std::int64_t across;
+    std::int64_t down;
+};
+constexpr std::int64_t density_of_dots = 100 * print_dots_per_inch;
+
+page_turn turn_of(const jpeg_info_t &info, pixel_density density, const print_ticket &ticket)
 {
     switch (ticket.orientation) {
     case print_orientation::landscape:
@@ -28,14 +35,14 @@ page_turn turn_of(const jpeg_info_t &info, dot_size density, const print_ticket 
     case print_orientation::reverse_portrait:
         return page_turn::half;
     default:  // every IPP ticket says portrait unless the user has chosen
-        return info.image_width * density.height > info.image_height * density.width
+        return info.image_width * density.down > info.image_height * density.across
                    ? page_turn::clockwise
                    : page_turn::none;
     }
 }
 
-// Pixels in 100 inches, across and down. Where the file doesn't say, a pixel is a dot.
-dot_size density_of(byte_span file)
+// Where the file doesn't say, a pixel is a dot.
+pixel_density density_of(byte_span file)
 {
     constexpr std::int64_t unit_factors[] = {0, 100, 254};  // none, inch, centimetre
     constexpr std::size_t name_and_version = 7;
@@ -43,18 +50,18 @@ dot_size density_of(byte_span file)
     jfif.skip(name_and_version);
     const std::size_t unit = jfif.u8();
     const std::int64_t factor = unit < std::size(unit_factors) ? unit_factors[unit] : 0;
-    const dot_size density{jfif.be16() * factor, jfif.be16() * factor};
-    constexpr std::int64_t dots = 100 * print_dots_per_inch;
-    return density.width > 0 && density.height > 0 ? density : dot_size{dots, dots};
+    const pixel_density density{jfif.be16() * factor, jfif.be16() * factor};
+    return density.across > 0 && density.down > 0 ? density
+                                                  : pixel_density{density_of_dots, density_of_dots};
 }
 
-page_layout layout_of(const jpeg_info_t &info, dot_size density, page_turn turn,
+page_layout layout_of(const jpeg_info_t &info, pixel_density density, page_turn turn,
                       const print_ticket &ticket)
 {
     auto dots = [](std::int64_t pixels, std::int64_t density) {
-        return std::max<std::int64_t>(pixels * 100 * print_dots_per_inch / density, 1);
+        return std::max<std::int64_t>(pixels * density_of_dots / density, 1);
     };
-    dot_size size{dots(info.image_width, density.width), dots(info.image_height, density.height)};
+    dot_size size{dots(info.image_width, density.across), dots(info.image_height, density.down)};
     if (swaps_sides(turn))
         std::swap(size.width, size.height);
     const paper_choice paper = layout_ticket_paper(ticket);
@@ -150,13 +157,13 @@ bool print_file(parser_job &job, jpeg_file file)
         return job.fail(print_end_unsupported, "memory is short");
     if (!read_header(job, *session, file))
         return false;
-    dot_size density = density_of(file.bytes());
+    pixel_density density = density_of(file.bytes());
     page_turn turn = turn_of(session->info, density, job.ticket());
     if (turn == page_turn::clockwise && turn_file_clockwise(*session, file)) {
         if (!read_header(job, *session, file))
             return false;
         turn = page_turn::none;
-        std::swap(density.width, density.height);
+        std::swap(density.across, density.down);
     }
     const page_layout layout = layout_of(session->info, density, turn, job.ticket());
     if (layout.visible().is_empty())

@@ -1,33 +1,40 @@
 #include "common/base/debug/outbuf.h"
 #include "common/imaging/jpeg/jpeg_decompress.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/imaging/jpeg/jpeg_header.h"
 #include "common/print/parsers/support/parser_fixture.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
-#include "testing/gzip.h"
 #include "testing/printer_fixture.h"
 
-namespace {
+using namespace std::string_literals;
 
-const std::string enter_jpeg = exit_language + "@PJL JOB\n@PJL ENTER LANGUAGE=JPG\n";
-const std::string end_of_job = exit_language + "@PJL EOJ\n" + exit_language;
+namespace {
 
 struct photo_case {
     const char *name;
     const char *options;
     int width, height;  // in points
     int dpi;
-    bool in_pjl = false, gzipped = false;
+    job_wrapping wrapping = {};
 
     friend void PrintTo(const photo_case &c, std::ostream *out) { *out << c.name; }
 };
 
 constexpr photo_case photo_cases[] = {
     {"upright", "", 300, 400, 288},
-    {"grey_in_pjl", "-grayscale", 200, 400, 288, true},
-    {"wide", "", 400, 300, 288, false, true},
+    {"grey_in_pjl", "-grayscale", 200, 400, 288, {.in_pjl = true}},
+    {"wide", "", 400, 300, 288, {.gzipped = true}},
     {"wide_with_a_partial_mcu_row", "", 400, 303, 288},
-    {"wide_progressive", "-progressive", 400, 200, 288, true, true},
+    {"wide_progressive", "-progressive", 400, 200, 288, {.in_pjl = true, .gzipped = true}},
 };
+
+// A segment of a JPEG file.
+std::string segment(jpeg_marker marker, const std::string &data)
+{
+    constexpr std::size_t length_size = 2;  // which the length counts, too
+    return big_endian(jpeg_marker_prefix, 1) + big_endian(marker, 1) +
+           big_endian(length_size + data.size(), 2) + data;
+}
 
 }  // namespace
 
@@ -41,10 +48,9 @@ TEST_P(JpegPhoto, prints_every_square_in_its_tone)
     const std::string pixels = run_host_tool(
         "gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -sOutputFile=- -r" + std::to_string(c.dpi) + " -",
         sample_page(c.width, c.height));
-    std::string job = run_host_tool(std::string{"cjpeg "} + c.options, pixels);
-    job = c.in_pjl ? enter_jpeg + job + end_of_job : job;
+    const std::string file = run_host_tool(std::string{"cjpeg "} + c.options, pixels);
     dbg_outbuf_bypass_off();
-    send(c.gzipped ? gzip(job) : job);
+    send(wrapped(file, "JPG", c.wrapping));
     ASSERT_TRUE(wait_until_idle());
     ASSERT_EQ(sheets.size(), 1u);
     EXPECT_THAT(board.take_console(), Not(testing::HasSubstr("jpeg")));
@@ -85,13 +91,15 @@ private:
 
 TEST_F(JpegParser, finds_the_end_of_each_file)
 {
-    const std::string thumbnail = "\xFF\xE1" + big_endian(file.size() + 2, 2) + file;
-    const std::string appendix_note = "\xFF\xE2" + big_endian(6, 2) + std::string{"MPF", 4};
-    const std::string xmp = std::string{"http://ns.adobe.com/xap/1.0/", 29} +
-                            "<Container:Item/><Container:Item Item:Length=\"" +
-                            std::to_string(file.size()) + "\"/>";
-    const std::string list = "\xFF\xE1" + big_endian(xmp.size() + 2, 2) + xmp;
-    auto with = [&](const std::string &segment) { return std::string{file}.insert(2, segment); };
+    const std::string thumbnail = segment(jpeg_app1, file);
+    const std::string appendix_note = segment(jpeg_app2, "MPF\0"s);
+    const std::string list =
+        segment(jpeg_app1, "http://ns.adobe.com/xap/1.0/\0"s +
+                               "<Container:Item/><Container:Item Item:Length=\"" +
+                               std::to_string(file.size()) + "\"/>");
+    auto with = [&](const std::string &first_segment) {
+        return std::string{file}.insert(jpeg_marker_size, first_segment);
+    };
     for (std::uint32_t piece : {1, 5, 4096}) {
         host sender{file + with(thumbnail) + with(list) + file + with(appendix_note) + file +
                     exit_language + file};
@@ -157,18 +165,14 @@ TEST_F(JpegParser, follows_the_ticket)
             << static_cast<int>(c.orientation);
     }
 
-    // A JFIF file says its density from byte 13 on: the unit (1: inch), across and down.
-    std::string at_150_dpi = picture::waves(32, 64, 1).cjpeg();
-    at_150_dpi.replace(13, 5, "\1" + big_endian(150, 2) + big_endian(150, 2));
+    const std::string at_150_dpi = picture::waves(32, 64, 1).page_file(150);
     send(at_150_dpi, unscaled);
     EXPECT_EQ(page().rows, 64u * 600 / 150);
     send(at_150_dpi, {.media_size = media_a6, .scaling = print_scaling::fit});
     EXPECT_NEAR(page().rows, machine::dots_of_mm(148 - 2 * 5), 4);  // A6 without its margins
 
-    std::string fax = picture::waves(64, 48, 1).cjpeg();
-    fax.replace(13, 5, "\1" + big_endian(204, 2) + big_endian(98, 2));
-    send(fax, unscaled);
-    EXPECT_NEAR(page().rows, 48 * 600 / 98, 4) << "it has more dots across, but isn't wide";
+    send(picture::waves(64, 48, 1).page_file(204, 98), unscaled);  // a fax
+    EXPECT_NEAR(page().rows, 48 * 600 / 98, 4) << "it has more pixels across, but isn't wide";
 }
 
 TEST_F(JpegParser, gives_all_memory_back_wherever_it_is_cancelled)
@@ -182,9 +186,11 @@ TEST_F(JpegParser, gives_all_memory_back_wherever_it_is_cancelled)
             cancel.after(delay);
             serve(sender, {.media_size = media_a6});
             connmgr_unregister_pipe(sender.pipe);
-            cancelled += summary() == "0!";
+            if (summary() == "0!")
+                ++cancelled;
             const std::uint32_t now = mlimiter_by_name("syslimiter")->current;
-            in_use = in_use != 0 ? in_use : now;
+            if (in_use == 0)
+                in_use = now;
             EXPECT_LT(now, in_use + 200);  // a message may be on its way
         }
         EXPECT_GT(cancelled, 10);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/memlog.h"
@@ -11,13 +10,14 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/timer/timer.h"
+#include "common/pages/job/print_job_api.h"
 #include "common/print/parsers/pcl/page_output_queue.h"
 #include "common/print/print_log.h"
 #include "common/print/reports/collector.h"
 
 namespace {
 
-constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
+constexpr std::uint32_t heap_size = 8 * MiB;
 constexpr std::uint32_t heap_alignment = 64;
 constexpr std::uint32_t no_job_ticks = 20;
 
@@ -68,7 +68,7 @@ void jux_start(void (*run)())
     tx_semaphore_create(jux.report_has_come, "JuxPar", 0);
     ipage_set_ready_listener([] { tx_semaphore_put(jux.report_has_come); });
     tx_status status = threads_start(jux.thread, "JuxPar", run_interpreter,
-                                     {.stack_size = 128 * 1024, .time_slice = 0});
+                                     {.stack_size = 128 * KiB, .time_slice = 0});
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }
 
@@ -89,15 +89,18 @@ std::int32_t INFread(void *buffer, std::int32_t maximum)
         return count;
     }
     wait_for_report(no_job_ticks);
-    if (jux_output_has_run_dry() && std::exchange(jux.is_finishing, false) && !ipage_is_ready())
-        ipage_taken_up();  // in case it produced no page
+    if (jux_end_job_if_idle() && jux.is_finishing) {
+        jux.is_finishing = false;
+        if (!ipage_is_ready())
+            ipage_taken_up();  // in case it produced no page
+    }
     return 0;
 }
 
 void INFgetJuxheap(void **base, std::size_t *size)
 {
     LOG_LINE(print_log_id, LOG_NOTICE, "INFgetJuxheap\n");
-    mlimiter_t *limiter = mlimiter_by_name("print");
+    mlimiter_t *limiter = print_mlimiter();
     mlimiter_start(limiter);
     *base = mem_malloc_limited(limiter, heap_size, heap_alignment, __FILE__, __LINE__);
     *size = heap_size;

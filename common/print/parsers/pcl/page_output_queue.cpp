@@ -73,15 +73,15 @@ void jux_set_page_receiver(const jux_page_receiver *receiver)
 {
     output.receiver = receiver;
     tx_event_flags_create(output.events, "JuxOutput");
-    jux_page_printed();
+    jux_page_taken();
 }
 
-void jux_page_printed()
+void jux_page_taken()
 {
     tx_event_flags_set(output.events, receiver_is_done, TX_OR);
 }
 
-bool jux_output_has_run_dry()
+bool jux_end_job_if_idle()
 {
     if (std::exchange(output.was_active, false) || output.page_in_use)
         return false;
@@ -131,8 +131,8 @@ std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set)
     return 0;
 }
 
-std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t plane,
-                                          const void *data, std::int32_t size)
+std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t, const void *data,
+                                          std::int32_t size)
 {
     // A band may reach below the page's last line.
     std::uint32_t taken = std::min(static_cast<std::uint32_t>(size), page->bytes_left);
@@ -142,7 +142,7 @@ std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_
     BigBuffer *band = print_page_buffer(taken);
     DBG_ASSERT(band);  // the limiter's strategy waits for memory
     std::memcpy(band->data, data, taken);
-    output.receiver->plane_data(plane, band);
+    output.receiver->page_data(band);
     return 0;
 }
 

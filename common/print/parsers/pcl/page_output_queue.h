@@ -27,19 +27,18 @@ constexpr int jux_dots_per_inch = 600;
 struct jux_page_receiver {
     void (*page_start)(const jux_page &page);
     // The next lines of the page. The band is the receiver's, and has the "print" limiter's memory.
-    // `plane` is always 0, black.
-    void (*plane_data)(int plane, BigBuffer *band);
+    void (*page_data)(BigBuffer *band);
     void (*page_end)();
     void (*job_end)();
 };
 // Once, before the interpreter puts out a page.
 void jux_set_page_receiver(const jux_page_receiver *receiver);
 // The receiver says that it has finished with the page.
-void jux_page_printed();
+void jux_page_taken();
 
 // To be called when the interpreter asks for data and there is none. If it has put out no page
 // since the previous call, this ends the job and returns true.
-bool jux_output_has_run_dry();
+bool jux_end_job_if_idle();
 
 // --- for the interpreter. The functions that return a number give 0, and
 // FinishPageOutputQueuePage() 10 when it gets no page.
@@ -56,6 +55,7 @@ PageOutputQueueSet *CreatePageOutputQueueSet(jux_page_callback callback);
 PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page);
 // No further page follows in the set.
 std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set);
+// The next lines. The plane is always 0, black.
 std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t plane,
                                           const void *data, std::int32_t size);
 std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page);

@@ -197,7 +197,7 @@ void end_page()
     }
     while (print_memory_pause()) {
     }
-    jux_page_printed();
+    jux_page_taken();
 }
 
 void relay_thread(std::uintptr_t)
@@ -241,7 +241,7 @@ constexpr jux_page_receiver receiver = {
             post({.msgType = MSG_JOBPAGESTART, .param3 = &description});
             tx_semaphore_get(relay.page_is_started, TX_WAIT_FOREVER);
         },
-    .plane_data = [](int, BigBuffer *band) { post({.msgType = MSG_JOBPLANEDATA, .param3 = band}); },
+    .page_data = [](BigBuffer *band) { post({.msgType = MSG_JOBPLANEDATA, .param3 = band}); },
     .page_end = [] { post({.msgType = MSG_JOBPAGEEND}); },
     .job_end = [] { post({.msgType = MSG_JOBEND}); },
 };

@@ -63,8 +63,7 @@ template <typename Number>
 void set_number(Number &setting, const std::string &text, unsigned lowest, unsigned highest)
 {
     const auto number = str_to_number<unsigned>(text);
-    // For a text that isn't a number the optional is empty, and less than any number.
-    if (number >= lowest && number <= highest)
+    if (number && *number >= lowest && *number <= highest)
         setting = static_cast<Number>(*number);
 }
 

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr std::string_view pjl_prefix = "@PJL";
-constexpr std::string_view comment = "@PJL COMMENT ";
+constexpr std::string_view start_of_comment = "@PJL COMMENT ";
 
 // Drops what stands between commands.
 std::string_view without_gap(std::string_view data)
@@ -106,9 +106,10 @@ int parse(IOReg &pipe)
         language = outcome.language;
     }
     if (data.size() == sizeof parser.input) {
-        // A line that is too long counts as a comment. Its last bytes may begin the exit language.
+        // The line is too long, so what is still to come of it is read as a comment. The last bytes
+        // here may begin the exit language.
         put_back(pipe, data.substr(data.size() - universal_exit_language.size() + 1));
-        data = comment;
+        data = start_of_comment;
     } else if (data.size() == all.size()) {
         data = {};  // a line without an end isn't carried out
     }

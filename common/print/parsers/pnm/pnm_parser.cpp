@@ -56,7 +56,8 @@ struct pnm_header {
 std::optional<pnm_header> _parse_pnm_header(parser_input &input)
 {
     std::string text;
-    for (int lines = 0; lines < header_lines; lines += text.back() == '\n') {
+    int lines = 0;
+    while (lines < header_lines) {
         const byte_span seen = input.peek(text.size() + 1);
         if (seen.size() == text.size()) {
             JPEG_NOTE("jpeg.pnm: PNM: read %d of %d bytes desired\n", seen.size(), longest_header);
@@ -65,11 +66,13 @@ std::optional<pnm_header> _parse_pnm_header(parser_input &input)
         if (seen.size() > longest_header)
             return std::nullopt;
         text += static_cast<char>(seen.back());
+        if (text.back() == '\n')
+            ++lines;
     }
-    const std::size_t sizes = text.find('\n', text.find('\n') + 1);
+    const std::size_t end_of_comment = text.find('\n', text.find('\n') + 1);
     pnm_header header{};
     if (std::sscanf(text.c_str(), "P%6d", &header.type) != 1 ||
-        std::sscanf(text.c_str() + sizes, "%6d %6d", &header.width, &header.height) != 2 ||
+        std::sscanf(text.c_str() + end_of_comment, "%6d %6d", &header.width, &header.height) != 2 ||
         std::min(header.width, header.height) < 1 ||
         std::max(header.width, header.height) > most_pixels)
         return std::nullopt;

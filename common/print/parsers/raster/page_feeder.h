@@ -14,7 +14,6 @@
 #include "common/print/parsers/raster/row_scaler.h"
 #include "common/print/parsers/raster/strip_writer.h"
 
-// Those of 1 bit stand first.
 enum class pixel_format : std::uint8_t {
     black_bit,  // 1 is black; the first pixel is the highest bit
     white_bit,  // the same, but 1 is white
@@ -25,7 +24,9 @@ enum class pixel_format : std::uint8_t {
 
 constexpr std::uint32_t bits_per_pixel(pixel_format format)
 {
-    return format == pixel_format::rgb ? 24 : format >= pixel_format::black ? 8 : 1;
+    if (format == pixel_format::black_bit || format == pixel_format::white_bit)
+        return 1;
+    return format == pixel_format::rgb ? 24 : 8;
 }
 
 // An image has at most so many pixels in each direction.

@@ -28,8 +28,8 @@ double expected_at(std::int64_t x, std::int64_t y)
 {
     double across = (x - layout.image.left + 0.5) / layout.image.width;
     double down = (y - layout.image.top + 0.5) / layout.image.height;
-    for (int quarter = 0; quarter < static_cast<int>(layout.turn); ++quarter)
-        std::tie(across, down) = std::pair{down, 1 - across};
+    for (int turns = static_cast<int>(layout.turn); turns > 0; --turns)
+        std::tie(across, down) = std::pair{down, 1 - across};  // a quarter turn back
     double column = std::clamp(across * size.width - 0.5, 0.0, size.width - 1.0);
     double row = std::clamp(down * size.height - 0.5, 0.0, size.height - 1.0);
     auto in_row = [&](double r) {

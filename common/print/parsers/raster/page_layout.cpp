@@ -58,14 +58,32 @@ std::int64_t scaled(std::int64_t value, std::int64_t numerator, std::int64_t den
     return (value * numerator + denominator / 2) / denominator;
 }
 
-// As wide as the room or as high, whichever makes it fit in, or cover it.
-dot_size scaled_to(dot_size image, dot_size room, bool covers)
+dot_size scaled_to_width(dot_size image, std::int64_t width)
 {
-    bool is_wider = image.width * room.height > room.width * image.height;
-    if (is_wider != covers)
-        return {room.width,
-                std::max<std::int64_t>(scaled(image.height, room.width, image.width), 1)};
-    return {std::max<std::int64_t>(scaled(image.width, room.height, image.height), 1), room.height};
+    return {width, std::max<std::int64_t>(scaled(image.height, width, image.width), 1)};
+}
+
+dot_size scaled_to_height(dot_size image, std::int64_t height)
+{
+    return {std::max<std::int64_t>(scaled(image.width, height, image.height), 1), height};
+}
+
+// Whether the sides of `a` have the larger ratio of width to height.
+bool is_wider_shape(dot_size a, dot_size b)
+{
+    return a.width * b.height > b.width * a.height;
+}
+
+dot_size scaled_to_fit(dot_size image, dot_size room)
+{
+    return is_wider_shape(image, room) ? scaled_to_width(image, room.width)
+                                       : scaled_to_height(image, room.height);
+}
+
+dot_size scaled_to_cover(dot_size image, dot_size room)
+{
+    return is_wider_shape(image, room) ? scaled_to_height(image, room.height)
+                                       : scaled_to_width(image, room.width);
 }
 
 }  // namespace
@@ -107,9 +125,9 @@ dot_rect layout_place(media_dims paper, dot_size image, print_scaling scaling)
     dot_size room{sheet.width - 2 * fit_margin, sheet.height - 2 * fit_margin};
     bool is_too_large = image.width > sheet.width || image.height > sheet.height;
     if (scaling == print_scaling::fill)
-        image = scaled_to(image, room, true);
+        image = scaled_to_cover(image, room);
     else if (scaling == print_scaling::fit || (scaling != print_scaling::none && is_too_large))
-        image = scaled_to(image, room, false);
+        image = scaled_to_fit(image, room);
     return {(sheet.width - image.width) / 2, (sheet.height - image.height) / 2, image.width,
             image.height};
 }

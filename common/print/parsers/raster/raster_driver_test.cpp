@@ -6,13 +6,9 @@
 #include "common/print/parsers/support/sample_page_fixture.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
-#include "testing/gzip.h"
 #include "testing/printer_fixture.h"
 
 namespace {
-
-// Flags.
-enum wrapping { bare = 0, in_pjl = 1, gzipped = 2 };
 
 struct driver_case {
     const char *name;
@@ -21,22 +17,24 @@ struct driver_case {
     int color_space;
     int bits;
     int dpi;
-    int wrapping = bare;
+    job_wrapping wrapping = {};
     bool is_landscape = false;
 
     friend void PrintTo(const driver_case &c, std::ostream *out) { *out << c.name; }
 };
 
+constexpr machine::paper_size a6{2480, 3496};
+
 constexpr int black = cups_black, grey = cups_sgray, rgb = cups_srgb;
 
 constexpr driver_case driver_cases[] = {
-    {"urf_grey", "appleraster", "UNIRAST", grey, 8, 600, gzipped},
-    {"urf_rgb", "appleraster", "UNIRAST", rgb, 8, 600, in_pjl},
-    {"urf_landscape", "appleraster", "UNIRAST", rgb, 8, 300, bare, true},
-    {"pwg_1_bit", "pwgraster", "RaS2", black, 1, 600, in_pjl | gzipped},
+    {"urf_grey", "appleraster", "UNIRAST", grey, 8, 600, {.gzipped = true}},
+    {"urf_rgb", "appleraster", "UNIRAST", rgb, 8, 600, {.in_pjl = true}},
+    {"urf_landscape", "appleraster", "UNIRAST", rgb, 8, 300, {}, true},
+    {"pwg_1_bit", "pwgraster", "RaS2", black, 1, 600, {.in_pjl = true, .gzipped = true}},
     {"pwg_black", "pwgraster", "RaS2", black, 8, 300},
     {"cups_2", "cups -dcupsRasterVersion=2", "2SaR", grey, 8, 600},
-    {"cups_3", "cups", "3SaR", grey, 8, 300, in_pjl},
+    {"cups_3", "cups", "3SaR", grey, 8, 300, {.in_pjl = true}},
 };
 
 std::string ghostscript(const std::string &device, int dpi, const std::string &postscript)
@@ -48,15 +46,12 @@ std::string ghostscript(const std::string &device, int dpi, const std::string &p
 
 std::string driver_output(const driver_case &c, const std::string &postscript)
 {
-    std::string job =
+    const std::string job =
         ghostscript(std::string{c.device} + " -dcupsColorSpace=" + std::to_string(c.color_space) +
                         " -dcupsBitsPerColor=" + std::to_string(c.bits),
                     c.dpi, postscript);
     EXPECT_TRUE(job.starts_with(c.signature));
-    if (c.wrapping & in_pjl)
-        job = exit_language + "@PJL JOB\n@PJL ENTER LANGUAGE=" + (job[0] == 'U' ? "URF" : "PWG") +
-              "\n" + job + exit_language + "@PJL EOJ\n" + exit_language;
-    return c.wrapping & gzipped ? gzip(job) : job;
+    return wrapped(job, job.starts_with("UNIRAST") ? "URF" : "PWG", c.wrapping);
 }
 
 }  // namespace
@@ -77,7 +72,7 @@ TEST_P(RasterDriver, prints_every_square_in_its_tone)
     send(driver_output(c, page));
     ASSERT_TRUE(wait_until_idle());
     ASSERT_EQ(sheets.size(), 1u);
-    EXPECT_EQ(sheets[0].size(), (machine::paper_size{2480, 3496}));
+    EXPECT_EQ(sheets[0].size(), a6);
 
     const char *device = c.color_space == rgb ? "ppmraw" : c.bits == 1 ? "pbmraw" : "pgmraw";
     const pnm_image source{ghostscript(device, c.dpi, page)};
@@ -94,7 +89,8 @@ class RasterJob : public printer_test {};
 TEST_F(RasterJob, leaves_nothing_behind_when_it_ends_within_a_page)
 {
     const std::string white_rows = "\xFF\x80";  // 256 of them
-    const std::string cut_page = urf_header(2480, 3496) + white_rows + white_rows + white_rows;
+    const std::string cut_page =
+        urf_header(a6.width, a6.length) + white_rows + white_rows + white_rows;
     const std::string job = urf_start() + urf_small_page() + cut_page;
     const std::uint32_t in_use = print_mlimiter()->current;
 

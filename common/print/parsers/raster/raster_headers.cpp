@@ -125,10 +125,11 @@ void add_margins(raster_page &page, const cups_header &header)
 // The header begins with the name of the media class, filled up with zeros.
 bool cups_begins_document(std::string_view data)
 {
-    constexpr std::size_t signature_size = 4, name_size = 60;  // of 64; no more may have come yet
-    std::string_view field = data.substr(signature_size, name_size);
+    // The name's field has 64 bytes, but no more than these may have come yet.
+    constexpr std::size_t signature_size = 4, seen_size = 60;
+    std::string_view field = data.substr(signature_size, seen_size);
     std::string_view name = field.substr(0, field.find('\0'));
-    return field.size() == name_size &&
+    return field.size() == seen_size &&
            std::ranges::all_of(name, [](unsigned char ch) { return std::isprint(ch); }) &&
            field.find_first_not_of('\0', name.size()) == field.npos;
 }

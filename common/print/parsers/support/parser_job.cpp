@@ -93,7 +93,6 @@ buffer_owner parser_job::work_buffer(std::size_t size)
     return wait_for_reserve() ? print_buffer(size) : nullptr;
 }
 
-// Returns false after a cancel.
 bool parser_job::wait_for_reserve()
 {
     while (!is_cancelled()) {

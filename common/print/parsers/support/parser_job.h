@@ -54,6 +54,8 @@ public:
     // One for what goes to the engine as it is, the other for what the page is made of.
     buffer_owner page_buffer(std::size_t size);
     buffer_owner work_buffer(std::size_t size);
+    // Only waits, for memory that comes from elsewhere. Returns false after a cancel.
+    bool wait_for_reserve();
 
     // For long work that neither reads nor takes page buffers.
     bool is_cancelled();
@@ -65,7 +67,6 @@ public:
     void finish(bool is_complete, const char *log_prefix);
 
 private:
-    bool wait_for_reserve();
     document_copies effective(document_copies copies) const;
     void start(document_copies copies);
     void explain_end();

@@ -1,11 +1,14 @@
-// sample_page_fixture.h: a page for real drivers to print, and how a sheet is compared with it.
+// sample_page_fixture.h: a page for real drivers to print, how their jobs are wrapped, and how a
+// sheet is compared with the page.
 #pragma once
 
 #include <cmath>
 #include <sstream>
 #include <string>
 
+#include "common/system/pipes/host_fixture.h"
 #include "machine/engine/sheet.h"
+#include "testing/gzip.h"
 #include "testing/host_tool.h"
 
 // PostScript of any size in points. No two corners are alike, so turning and mirroring show.
@@ -22,6 +25,19 @@ inline std::string sample_page(int width, int height)
         0 setgray /Helvetica findfont 0.06 scalefont setfont 0.45 0.8 moveto (Top right) show
         showpage
     )";
+}
+
+struct job_wrapping {
+    bool in_pjl = false;
+    bool gzipped = false;
+};
+
+inline std::string wrapped(std::string job, const std::string &language, job_wrapping wrapping)
+{
+    if (wrapping.in_pjl)
+        job = exit_language + "@PJL JOB\n@PJL ENTER LANGUAGE=" + language + "\n" + job +
+              exit_language + "@PJL EOJ\n" + exit_language;
+    return wrapping.gzipped ? gzip(job) : job;
 }
 
 // A picture in PBM, PGM or PPM format. A comment may follow its first line.

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr std::uint16_t setup_code = 0xFF80, info_code = 0xFF81;
-constexpr unsigned status_low_byte = 5, reason_byte = acl_results_offset;
+constexpr unsigned reason_byte = acl_results_offset;
 
 struct __attribute__((packed)) acl_wifi_info_t {
     std::uint8_t is_connected;
@@ -65,7 +65,7 @@ int ACLWiFi(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
         dbg_printf("ACLWiFi: Wrong number of bytes read, bytesRead=%d, abort\n", bytes_read);
 
     std::uint8_t *response = acl_build_response(setup_code);
-    response[status_low_byte] = reason == reason_none;
+    response[acl_status_byte] = reason == reason_none;
     response[reason_byte] = reason;
     pipe->write(pipe, response, acl_block_size);
     return bytes_read == sizeof setup ? 0 : -1;

@@ -21,13 +21,13 @@ struct {
     std::vector<jux_page> pages;
     std::vector<std::uint8_t> data;
     int jobs = 0;
-    bool holds_pages = false;  // until the test calls jux_page_printed()
+    bool holds_pages = false;  // until the test calls jux_page_taken()
 } printed;
 
 constexpr jux_page_receiver receiver = {
     .page_start = [](const jux_page &page) { printed.pages.push_back(page); },
-    .plane_data =
-        [](int, BigBuffer *band) {
+    .page_data =
+        [](BigBuffer *band) {
             auto *bytes = static_cast<std::uint8_t *>(band->data);
             printed.data.insert(printed.data.end(), bytes, bytes + band->datalen);
             big_buffer_free(band);
@@ -35,7 +35,7 @@ constexpr jux_page_receiver receiver = {
     .page_end =
         [] {
             if (!printed.holds_pages)
-                jux_page_printed();
+                jux_page_taken();
         },
     .job_end = [] { ++printed.jobs; },
 };
@@ -101,7 +101,7 @@ TEST_F(JuxParser, goes_on_the_moment_the_print_path_has_taken_a_page)
     ASSERT_EQ(print_report(), ipage_collected);
     board.run_for(5050ms);  // the first page is out by then, and the second waits
     ASSERT_EQ(printed.pages.size(), 1u);
-    jux_page_printed();
+    jux_page_taken();
     board.run_for(15ms);  // polls would be 100 ms apart
     EXPECT_EQ(printed.pages.size(), 2u);
 }
