@@ -24,18 +24,18 @@ public:
 
     // --- for the scan coprocessor
 
+    enum chip_register : unsigned {
+        reg_reset = 4,
+        reg_mode = 6,
+        reg_offsets = 0x20,  // of red; green and blue follow
+        reg_gains = 0x28,    // the same
+        register_count = 0x2C,
+    };
     // Writes the register with that number.
     void write(unsigned number, std::uint8_t value);
     void set_acquisition(bool runs) { acquires_ = runs; }
 
 private:
-    enum chip_register : unsigned {
-        reg_reset = 4,
-        reg_mode = 6,
-        reg_offsets = 0x20,
-        reg_gains = 0x28,
-        register_count = 0x2C,
-    };
     static constexpr std::uint8_t grey_mode = 21;
 
     std::array<std::uint8_t, register_count> registers_ = {};

@@ -16,7 +16,7 @@ constexpr scanimg_percents pass_gains = {pass_gain, pass_gain, pass_gain};
 
 // --- offsets
 
-constexpr std::uint32_t row_of_black = 30;
+constexpr std::uint32_t row_of_black = cal_least_rows - 1;  // which every pass has
 
 // The darkest part of the row counts, so that no chip of the sensor falls below zero.
 std::int32_t find_black_level(std::span<const std::uint16_t> row)

@@ -5,7 +5,6 @@
 
 #include "common/base/debug/assert.h"
 #include "common/scan/buffers/icebuf.h"
-#include "common/scan/calibration/cal_metadata.h"
 #include "common/scan/correction/pic_margins.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/manager/scanlib.h"
@@ -65,9 +64,8 @@ std::uint32_t cal_get_max_lines_avg(std::uint32_t dpi)
     DBG_ASSERT_TEXT_VALUE("0", length != std::end(pass_lengths), dpi);
     std::int32_t rows;
     scands_get_or_default(length->name, rows, length->rows);
-    // The search for the offsets reads row 30.
-    constexpr std::int32_t least = 31, most = cal_most_rows;
-    return static_cast<std::uint32_t>(std::clamp(rows, least, most));
+    return static_cast<std::uint32_t>(
+        std::clamp<std::int32_t>(rows, cal_least_rows, cal_most_rows));
 }
 
 void cal_horizontal_setup(calibration_case &cal)
@@ -113,9 +111,12 @@ cal_error cal_scan_lines_open(const char *who, scan_target_type target)
         scanlog_print1("%s scanmech prepare failed with scerr=%d\n", "cal_scan_lines_open", scerr);
         if (scerr == SCANERR_CANCELLED)
             scanmech_done(scanmech_page_failed);
-    } else if (scerr = scanlib2_setup(); scerr != SCANERR_NONE) {
-        scanlog_print1("%s scanlib_setup failed with scerr=%d\n", "cal_scan_lines_open", scerr);
-        scanmech_done(scanmech_page_failed);
+    } else {
+        scerr = scanlib2_setup();
+        if (scerr != SCANERR_NONE) {
+            scanlog_print1("%s scanlib_setup failed with scerr=%d\n", "cal_scan_lines_open", scerr);
+            scanmech_done(scanmech_page_failed);
+        }
     }
     if (scerr == SCANERR_NONE)
         return CALERR_NONE;
@@ -170,21 +171,4 @@ cal_error cal_scan_lines_close()
 SCANERR cal_take_scan_error()
 {
     return std::exchange(cal_kept_scan_error, SCANERR_NONE);
-}
-
-cal_error cal_dummy_scan()
-{
-    auto set_dim = [] {
-        cal_send_scan_id(cal_id_dummy);
-        scanimg_set_analog_offset(scanimg_only_sensor, {0, 0, 0});
-        scanimg_set_analog_gain(scanimg_only_sensor, {218, 218, 218});
-        scanimg_set_led_duty(scanimg_only_sensor, {30, 30, 30});
-        scanimg_set_exposure(scanimg_only_sensor, {100, 100, 100});
-        scanimg_set_led_enable(scanimg_only_sensor, {true, true, true});
-    };
-    cal_error calerr = cal_run_pass("cal_dummy_scan", SCAN_TARGET_CAL_STILL, set_dim,
-                                    [](const cal_rows &) { return CALERR_NONE; });
-    if (calerr != CALERR_NONE)
-        scanlog_print1("%s cal_dummy_scan failed, err=%d\n", "processCalibrationCase", calerr);
-    return calerr;
 }

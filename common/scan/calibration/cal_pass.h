@@ -13,7 +13,8 @@
 #include "common/scan/calibration/cal_case.h"
 #include "common/scan/mechanism/scanmech.h"
 
-constexpr std::uint32_t cal_most_rows = 600;  // of a pass
+// The rows of a pass.
+constexpr std::uint32_t cal_least_rows = 31, cal_most_rows = 600;
 
 // Sets the scanvar's area to the whole sensor, and the case's sizes.
 void cal_horizontal_setup(calibration_case &cal);
@@ -49,11 +50,7 @@ cal_error cal_run_pass(const char *who, scan_target_type target, Set set, Look l
     set();
     if (cal_error calerr = cal_scan_lines_run(who); calerr != CALERR_NONE)
         return calerr;
-    cal_error found = look(cal_get_pixel_buffers(scanvar_current().cmode));
-    cal_error closed = cal_scan_lines_close();
-    return found != CALERR_NONE ? found : closed;
+    const cal_error look_error = look(cal_get_pixel_buffers(scanvar_current().cmode));
+    const cal_error close_error = cal_scan_lines_close();
+    return look_error != CALERR_NONE ? look_error : close_error;
 }
-
-// A short pass with dim light, whose rows nobody looks at: it brings the carriage to the strip, and
-// the sensor to its working state.
-cal_error cal_dummy_scan();

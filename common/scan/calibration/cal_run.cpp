@@ -22,7 +22,7 @@
 
 namespace {
 
-// Begins the log lines of cut_table() and place_table().
+// Begins the log lines about the part of the table that a scan needs.
 constexpr char window_log[] = "init_pdlut_using_cached";
 
 bool cal_too_many_bad_pixels;
@@ -145,23 +145,6 @@ void cal_cache_apply(const cal_cache_entry &entry)
         correct_shading(sv, entry);
 }
 
-// How the shading stage reads the tables of cal_table.h.
-void cal_config_setup_block()
-{
-    constexpr std::uint32_t entry_bits = 8 * lut_bytes_per_pixel;
-    constexpr std::uint32_t prnu_mult = 64, dsnu_mult = 32, shift = 1, offset = 0x8000;
-    constexpr std::uint32_t prnu_scale = 45, dsnu_scale = 4;  // without effect: see pic_shading.h
-    pic_prnudsnu_set_prnu_mult_offset(prnu_mult, shift, offset);
-    pic_prnudsnu_set_dsnu_mult_offset(dsnu_mult, shift, offset);
-    pic_prnudsnu_set_lut_bits(entry_bits);
-    pic_prnudsnu_set_pdcr2_bits(entry_bits);
-    for (unsigned color = 0; color < 3; ++color) {
-        pic_prnudsnu_set_extra_prnu_bits(color, 0);
-        pic_prnudsnu_set_scale_prnu(color, prnu_scale);
-        pic_prnudsnu_set_scale_dsnu(color, dsnu_scale);
-    }
-}
-
 SCANERR start_interleave(const scanvar &sv)
 {
     cisxsensor sensor;
@@ -236,6 +219,22 @@ SCANERR prnudsnu_sanity_check(scan_cmode cmode)
     return SCANERR_NONE;
 }
 
+void cal_config_setup_block()
+{
+    constexpr std::uint32_t entry_bits = 8 * lut_bytes_per_pixel;
+    constexpr std::uint32_t prnu_mult = 64, dsnu_mult = 32, shift = 1, offset = 0x8000;
+    constexpr std::uint32_t prnu_scale = 45, dsnu_scale = 4;  // without effect: see pic_shading.h
+    pic_prnudsnu_set_prnu_mult_offset(prnu_mult, shift, offset);
+    pic_prnudsnu_set_dsnu_mult_offset(dsnu_mult, shift, offset);
+    pic_prnudsnu_set_lut_bits(entry_bits);
+    pic_prnudsnu_set_pdcr2_bits(entry_bits);
+    for (unsigned color = 0; color < 3; ++color) {
+        pic_prnudsnu_set_extra_prnu_bits(color, 0);
+        pic_prnudsnu_set_scale_prnu(color, prnu_scale);
+        pic_prnudsnu_set_scale_dsnu(color, dsnu_scale);
+    }
+}
+
 void cal_pic_bypass_all()
 {
     pic_prnudsnu_set_bypass_all(true);
@@ -251,13 +250,10 @@ void cal_pic_bypass_all()
 void cal_done()
 {
     scanlog_print2("%s\n", "cal_done");
-    const bool was_enabled = pic_interrupt_disable();
     pic_setup_for_scan();
     cal_pic_bypass_all();
     pic_bdr_set_bypass(true);
     cal_cisx_stop();
-    if (was_enabled)
-        pic_interrupt_enable();
     if (!fast_table.empty())
         scanmem_fast_free(SCANMEM_SHADING, fast_table.data(),
                           static_cast<std::uint32_t>(fast_table.size()), fast_instance);

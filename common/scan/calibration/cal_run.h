@@ -17,7 +17,9 @@ SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
 SCANERR cal_cisx_start(const scanvar &sv);
 // Halts when the shading table doesn't fit the rows of the scan that is about to start.
 SCANERR prnudsnu_sanity_check(scan_cmode cmode);
-// Takes every correction of the sensor's pixels out of the way.
+// Sets how the shading stage reads the tables of cal_table.h.
+void cal_config_setup_block();
+// Sets that, and takes every correction of the sensor's pixels out of the way.
 void cal_pic_bypass_all();
 // After each run: gives up what cal_load_from_cache() and cal_cisx_start() took.
 void cal_done();

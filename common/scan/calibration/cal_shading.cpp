@@ -72,13 +72,12 @@ cal_error get_data_and_average(const calibration_case &cal, bool light, cal_line
 
 cal_limits get_limits()
 {
-    cal_limits limits;
-    std::int32_t stop;
-    scands_get_or_default("cal_max_cons_digital_fail_pixels", limits.max_consecutive,
-                          limits.max_consecutive);
-    scands_get_or_default("cal_stop_on_bad_pixels", stop, limits.stop_on_bad_pixels);
-    limits.stop_on_bad_pixels = stop != 0;
-    return limits;
+    const cal_limits usual;
+    std::int32_t max_consecutive, stop_on_bad_pixels;
+    scands_get_or_default("cal_max_cons_digital_fail_pixels", max_consecutive,
+                          usual.max_consecutive);
+    scands_get_or_default("cal_stop_on_bad_pixels", stop_on_bad_pixels, usual.stop_on_bad_pixels);
+    return {.max_consecutive = max_consecutive, .stop_on_bad_pixels = stop_on_bad_pixels != 0};
 }
 
 cal_error fill_table(calibration_case &cal, const cal_lines &white, const cal_lines &black,

@@ -10,19 +10,6 @@
 
 namespace {
 
-// The offsets after each of these black levels, and whether the search has settled.
-std::vector<std::int32_t> search(std::initializer_list<std::int32_t> averages)
-{
-    offset_search search;
-    std::vector<std::int32_t> offsets;
-    for (std::int32_t average : averages) {
-        search.step(average);
-        offsets.push_back(search.offset);
-    }
-    offsets.push_back(search.state == offset_search::settled);
-    return offsets;
-}
-
 struct table_entry {
     std::uint32_t prnu, dsnu;
 };
@@ -56,11 +43,23 @@ TEST(AnalogOffset, settles_where_black_crosses_the_target)
 {
     // It starts with an offset of 9000, and looks for a black level of 5120 in steps of 1000. Once
     // black has crossed that, the offset goes back by 500 upward or by 20 downward.
-    EXPECT_EQ(search({6000, 4800}), (std::vector{8000, 8500, 1}));
-    EXPECT_EQ(search({4000, 5300}), (std::vector{10000, 9980, 1}));
-    EXPECT_EQ(search({4000, 4000, 9999}),
-              (std::vector{10000, 11000, 11000, 1}));  // too high to go on
-    EXPECT_EQ(search({6000}), (std::vector{8000, 0}));
+    struct {
+        std::vector<std::int32_t> black_levels, offsets;  // the offset after each level
+        bool settles;
+    } cases[] = {
+        {{6000, 4800}, {8000, 8500}, true},
+        {{4000, 5300}, {10000, 9980}, true},
+        {{4000, 4000, 9999}, {10000, 11000, 11000}, true},  // too high to go on
+        {{6000}, {8000}, false},
+    };
+    for (const auto &[black_levels, offsets, settles] : cases) {
+        offset_search search;
+        for (std::size_t i = 0; i < black_levels.size(); ++i) {
+            search.step(black_levels[i]);
+            EXPECT_EQ(search.offset, offsets[i]);
+        }
+        EXPECT_EQ(search.state == offset_search::settled, settles);
+    }
 }
 
 TEST(LedDuty, follows_the_knee_within_bounds)
@@ -111,7 +110,8 @@ TEST_F(CalibrationLevels, are_taken_inside_the_strip)
         {300, 50, 200, CALERR_NONE, 130, 190},   // before the trailing edge
         {300, 50, 110, CALERR_NONE, 60, 120},    // a narrow one: behind the leading edge
         {300, 260, 300, CALERR_NONE, 240, 300},  // the capture ends first
-        {50, 0, 50, CALERR_NONE, 0, 50},        {601, 0, 601, CALERR_TOO_MANY_ROWS, 0, 0},
+        {50, 0, 50, CALERR_NONE, 0, 50},         // a short one is taken whole
+        {cal_most_rows + 1, 0, cal_most_rows + 1, CALERR_TOO_MANY_ROWS, 0, 0},
     };
     for (const auto &test : cases) {
         std::vector<std::uint16_t> samples;
@@ -152,9 +152,9 @@ TEST_F(ShadingTable, marks_the_first_three_pixels_of_a_dark_cluster)
         line.white[dark] = line.black[dark];
     EXPECT_EQ(line.correct(), CALERR_NONE);
     for (std::size_t marked : {10, 11, 12, 100})
-        EXPECT_EQ(line.entry(marked).prnu, 4095u) << marked;
+        EXPECT_EQ(line.entry(marked).prnu, bpr_marker) << marked;
     for (std::size_t full : {13, 14})
-        EXPECT_EQ(line.entry(full).prnu, 4094u) << full;
+        EXPECT_EQ(line.entry(full).prnu, max_digital_correction - 1) << full;
     EXPECT_EQ(line.entry(15).prnu, 1024u);
     EXPECT_EQ(line.statistics.bad_prnu, 6u);
     EXPECT_EQ(line.statistics.num_clusters, 1u);
@@ -167,7 +167,7 @@ TEST_F(ShadingTable, fails_with_a_dead_chip)
     EXPECT_EQ(line.correct(), CALERR_NONE);
     line.white[532] = 700;
     EXPECT_EQ(line.correct(), CALERR_BAD_PIXELS);
-    EXPECT_EQ(line.statistics.longest_run, 433u);
+    EXPECT_EQ(line.statistics.overlong_run, 433u);
     line.limits.max_consecutive = 433;
     EXPECT_EQ(line.correct(), CALERR_NONE);
 }

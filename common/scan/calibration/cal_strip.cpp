@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr std::uint32_t strip_rows = 60;
-constexpr std::uint32_t margin = 10;
+constexpr std::uint32_t rows_to_average = 60;
+constexpr std::uint32_t edge_rows = 10;  // left out at the strip's edge
 
 // The rows' mean values.
 struct row_means {
@@ -56,22 +56,22 @@ void average_lines(const std::uint16_t *samples, std::uint32_t num_rows,
     static constexpr char who[] = "average_lines";
     scanlog_print2("%s num_rows=%d ppr==%d\n", who, num_rows, line.size());
     DBG_ASSERT_TEXT("num_rows>0", num_rows > 0);
-    if (num_rows > strip_rows) {
+    if (num_rows > rows_to_average) {
         scanlog_print2("%s ppr=%d max=%d so will only average rows=%d\n", who, line.size(),
-                       strip_rows, strip_rows);
-        num_rows = strip_rows;
+                       rows_to_average, rows_to_average);
+        num_rows = rows_to_average;
     }
-    std::array<std::uint16_t, strip_rows> column;
+    std::array<std::uint16_t, rows_to_average> column;
     const auto values = std::span{column}.first(num_rows);
-    const std::uint32_t middle = num_rows / 2, next = std::min(middle + 1, num_rows - 1);
+    const std::uint32_t middle = num_rows / 2;
     for (std::size_t x = 0; x < line.size(); ++x) {
         for (std::uint32_t row = 0; row < num_rows; ++row)
             values[row] = samples[row * line.size() + x];
         // The mean of the middle value and the next higher one, which lies somewhere behind it.
         std::ranges::nth_element(values, values.begin() + middle);
-        const std::uint16_t above =
-            next > middle ? std::ranges::min(values.subspan(next)) : values[middle];
-        line[x] = static_cast<std::uint16_t>((values[middle] + above) / 2);
+        const auto higher = values.subspan(middle + 1);
+        const std::uint16_t next = higher.empty() ? values[middle] : std::ranges::min(higher);
+        line[x] = static_cast<std::uint16_t>((values[middle] + next) / 2);
         if (x % 64 == 0)
             cpu_relax();
     }
@@ -87,7 +87,7 @@ cal_error find_cal_strip(const std::uint16_t *samples, std::uint32_t ppr, std::u
         scanlog_print1("%s num_rows=%ld too big\n", who, nr);
         return CALERR_TOO_MANY_ROWS;
     }
-    if (nr < strip_rows) {
+    if (nr < rows_to_average) {
         scanlog_print1("%s num_rows=%ld too small\n", who, nr);
         end = nr;
         return CALERR_NONE;
@@ -105,9 +105,10 @@ cal_error find_cal_strip(const std::uint16_t *samples, std::uint32_t ppr, std::u
         scanlog_print1("%s failed to find trailing edge,start_edge=%d,threshold=%d\n", who,
                        starting_edge, means.threshold);
     // The rows before the trailing edge are the ones that the motor scans at full speed.
-    const bool is_wide = ending_edge < nr && ending_edge - starting_edge > margin + strip_rows;
-    end = is_wide ? ending_edge - margin : starting_edge + margin + strip_rows;
+    const bool is_wide =
+        ending_edge < nr && ending_edge - starting_edge > edge_rows + rows_to_average;
+    end = is_wide ? ending_edge - edge_rows : starting_edge + edge_rows + rows_to_average;
     end = std::min(end, nr);
-    start = end - strip_rows;
+    start = end - rows_to_average;
     return CALERR_NONE;
 }

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::uint32_t max_digital_correction = 4095;
-constexpr std::uint32_t bpr_marker = 4095;  // a pixel that its neighbours may replace
 constexpr unsigned prnu_shift = 10;
 constexpr unsigned dsnu_shift = 4;
 
@@ -23,25 +21,20 @@ constexpr std::uint32_t hopeless_gain = 99 * gain_of_one;  // of a pixel that ha
 struct cluster_rule {
     static constexpr std::int32_t reach = 50;
     static constexpr int most_marked = 3;
-    std::int32_t last = -reach - 1;
-    int run = 0;
-    bool is_long = false;
+    std::int32_t last_marked = 0;
+    int run = 0;  // marked pixels side by side, up to the last
 
     std::uint32_t choose_gain(std::int32_t pixel, cal_statistics &statistics)
     {
-        const bool is_next = pixel == last + 1;
-        const bool belongs = pixel - last < reach && run >= most_marked;
-        if (is_next ? run >= most_marked : belongs) {
-            if (is_next && !is_long) {
-                is_long = true;
+        const bool is_next = pixel == last_marked + 1;
+        if (run == most_marked && pixel - last_marked < reach) {
+            if (is_next)
                 statistics.num_clusters += 1;
-            }
             statistics.max_gains += 1;
             return max_digital_correction - 1;
         }
         run = is_next ? run + 1 : 1;
-        is_long = false;
-        last = pixel;
+        last_marked = pixel;
         statistics.replaced += 1;
         return bpr_marker;
     }
@@ -86,8 +79,8 @@ cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
     statistics = {};
     cluster_rule clusters;
     std::int32_t consecutive = 0;
-    bool is_broken = false;
-    for (std::size_t i = 0; i < white.size() && !is_broken; ++i, lut += lut_bytes_per_pixel) {
+    bool is_done = false;
+    for (std::size_t i = 0; i < white.size() && !is_done; ++i, lut += lut_bytes_per_pixel) {
         const std::uint32_t gain = find_gain(white[i], black[i], targets);
         count_band(white[i], targets.white, statistics);
         std::uint32_t prnu = std::min(gain - gain_of_one, max_digital_correction);
@@ -95,8 +88,8 @@ cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
             prnu = max_digital_correction;
             statistics.bad_prnu += 1;
             if (++consecutive > limits.max_consecutive) {
-                statistics.longest_run = static_cast<std::uint32_t>(consecutive);
-                is_broken = limits.stop_on_bad_pixels;
+                statistics.overlong_run = static_cast<std::uint32_t>(consecutive);
+                is_done = limits.stop_on_bad_pixels;
             }
         } else {
             consecutive = 0;
@@ -115,9 +108,9 @@ cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
     }
     scanlog_print2("prnu_dsnu_correction: band1=%d band2=%d band3=%d\n", statistics.in_band[0],
                    statistics.in_band[1], statistics.in_band[2]);
-    if (statistics.longest_run == 0)
+    if (statistics.overlong_run == 0)
         return CALERR_NONE;
     scanlog_print1("%s too many consecutive bad pixels - %d - CIS Failure!\n", who,
-                   statistics.longest_run);
+                   statistics.overlong_run);
     return CALERR_BAD_PIXELS;
 }

@@ -1,8 +1,8 @@
 // cal_table.h: computes the shading table of one colour from a white and a black line.
 //
-// The correction of a pixel is (sample - DSNU) * (1 + PRNU / 1024). It brings the pixel's black to
-// a hundredth of the black target, and puts its white above that by the difference of both targets.
-// pic_shading.h tells the entries' layout.
+// The correction of a pixel is (sample - 16 * DSNU) * (1 + PRNU / 1024). It brings the pixel's
+// black to a hundredth of the black target, and puts its white above that by the difference of both
+// targets. pic_shading.h tells the entries' layout.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +11,9 @@
 #include "common/scan/calibration/cal_case.h"
 
 constexpr std::uint32_t lut_bytes_per_pixel = 3;
+// The largest PRNU and DSNU. As a PRNU, it marks a pixel that its neighbours may replace.
+constexpr std::uint32_t max_digital_correction = 4095;
+constexpr std::uint32_t bpr_marker = max_digital_correction;
 
 struct cal_targets {
     std::uint32_t white, black;
@@ -28,7 +31,7 @@ struct cal_statistics {
     std::uint32_t max_gains;     // of the bad pixels: those that got the largest gain
     std::uint32_t replaced;      // of the bad pixels: those that are marked for replacement
     std::uint32_t num_clusters;  // runs of more bad pixels than are marked
-    std::uint32_t longest_run;   // the length of the last run of bad pixels that was too long
+    std::uint32_t overlong_run;  // length of the last run beyond max_consecutive, or 0
     cal_band_counts in_band;
 };
 

@@ -35,6 +35,25 @@ cal_error report(const char *step, cal_error calerr)
     return calerr;
 }
 
+// A short pass with dim light, whose rows nobody looks at: it brings the carriage to the strip, and
+// the sensor to its working state.
+cal_error cal_dummy_scan()
+{
+    auto set_dim = [] {
+        cal_send_scan_id(cal_id_dummy);
+        scanimg_set_analog_offset(scanimg_only_sensor, {0, 0, 0});
+        scanimg_set_analog_gain(scanimg_only_sensor, {218, 218, 218});
+        scanimg_set_led_duty(scanimg_only_sensor, {30, 30, 30});
+        scanimg_set_exposure(scanimg_only_sensor, {100, 100, 100});
+        scanimg_set_led_enable(scanimg_only_sensor, {true, true, true});
+    };
+    const cal_error calerr = cal_run_pass("cal_dummy_scan", SCAN_TARGET_CAL_STILL, set_dim,
+                                          [](const cal_rows &) { return CALERR_NONE; });
+    if (calerr != CALERR_NONE)
+        scanlog_print1("%s cal_dummy_scan failed, err=%d\n", who, calerr);
+    return calerr;
+}
+
 cal_error search_analog_settings(calibration_case &cal)
 {
     if (cal_error calerr = cal_dummy_scan(); calerr != CALERR_NONE)
@@ -121,6 +140,7 @@ SCANERR cal_map_error(cal_error calerr)
     return calerr == CALERR_PASS_FAILED && scerr != SCANERR_NONE ? scerr : SCANERR_NO_CALIBRATION;
 }
 
+// Whether the entry must be measured anew.
 bool do_cal(bool forceCalOn, const cal_cache_entry &entry)
 {
     if (forceCalOn) {
@@ -151,8 +171,8 @@ cal_error run_case(calibration_case &cal, bool force, bool do_analog, bool do_sh
 
 }  // namespace
 
-int calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cmode, bool force,
-              bool do_analog, bool do_shading)
+SCANERR calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cmode, bool force,
+                  bool do_analog, bool do_shading)
 {
     constexpr std::uint32_t only_sensor = 1u << scanimg_only_sensor;
     if (!scancap_has_dpi(SCAN_DOC_FLATBED, dpi)) {

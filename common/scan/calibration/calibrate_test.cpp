@@ -34,25 +34,19 @@ protected:
         wait_for_scanner();
     }
 
-    // Returns whether the scan wasn't cancelled.
-    bool scan(scanvar *settings)
+    // Scans a strip across the sheet. Returns false when the scan was cancelled.
+    bool scan(scan_cmode cmode)
     {
+        scanvar *settings = cmode == SCAN_CMODE_COLOR ? scanplat_new_color_scan_scanvar()
+                                                      : scanplat_new_mono_scan_scanvar();
+        scanvar_set_dpi(*settings, 300);
+        scanvar_set_area(*settings, {.x = 10, .y = 100, .width = 800, .height = 20});
         const bool is_done = client->scan(settings);
         scanvar_delete(settings);
         return is_done;
     }
 
-    // A strip across the sheet.
-    bool scan(scan_cmode cmode, std::uint32_t dpi = 300)
-    {
-        scanvar *settings = cmode == SCAN_CMODE_COLOR ? scanplat_new_color_scan_scanvar()
-                                                      : scanplat_new_mono_scan_scanvar();
-        scanvar_set_dpi(*settings, dpi);
-        scanvar_set_area(*settings, {.x = 10, .y = 100, .width = 800, .height = 20});
-        return scan(settings);
-    }
-
-    // The mean of each column of the last page, colour after colour.
+    // The mean of each column of the strip, colour after colour.
     std::vector<double> columns()
     {
         const scanned_page &page = client->pages.at(0);
@@ -138,9 +132,10 @@ TEST_F(CalibratedScan, can_be_cancelled_at_any_moment)
         sjm_cancel_job(resource_scanner, test_scan_client::id);
         while (!client->returned && !client->was_cancelled)
             ASSERT_NE(client->step(60 * TX_TICKS_PER_SECOND), 0u);
-        if (std::exchange(client->returned, nullptr)) {
+        if (client->returned) {  // the scan ended first
             client->finish();
             client->return_grant();
+            client->returned = nullptr;
         }
         scanvar_delete(settings);
         client->pages.clear();
@@ -164,7 +159,8 @@ TEST_F(CalibratedScan, sends_the_records_of_its_calibration)
     while (!client->returned && !client->was_cancelled) {
         const std::uint32_t type = client->step(60 * TX_TICKS_PER_SECOND);
         ASSERT_NE(type, 0u);
-        records += type == MSG_SCAN_DATABLOB;
+        if (type == MSG_SCAN_DATABLOB)
+            ++records;
     }
     EXPECT_FALSE(client->was_cancelled);
     EXPECT_GT(records, 10);

@@ -75,8 +75,7 @@ bool page_queue::append(mem_owner<void> bytes, std::uint32_t length)
             }
             tx_event_flags_set(changed_, ~room, TX_AND);
         }
-        if (check_patience())
-            return false;
+        give_up_if_unread();
         wait(room, ticks_left());
     }
 }
@@ -104,11 +103,16 @@ void page_queue::abandon(scan_end how)
     tx_event_flags_set(changed_, something_to_read | room, TX_OR);
 }
 
-bool page_queue::check_patience()
+void page_queue::give_up_if_unread()
 {
     mutex_guard guard{lock_};
     if (!ATIsListEmpty(&entries_) && ticks_left() == 0)
         abandon(scan_end::failed);
+}
+
+bool page_queue::is_used_up()
+{
+    mutex_guard guard{lock_};
     return has_ended_ && ATIsListEmpty(&entries_);
 }
 

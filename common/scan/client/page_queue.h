@@ -51,11 +51,13 @@ public:
     void end(scan_end how);
     // The same, but also after the end: nobody wants the pages any more.
     void abandon(scan_end how);
-    // Ends the queue as failed, and empties it, when its data has waited too long. For callers that
-    // look after queues whose writer has finished. True: it has ended, and is empty.
-    bool check_patience();
+    // Ends the queue as failed, and empties it, when its data has waited too long. The writer does
+    // so while the queue is full; once it has finished, somebody else must.
+    void give_up_if_unread();
 
     bool has_ended() const { return has_ended_; }
+    // Whether it has ended, and nothing is left in it.
+    bool is_used_up();
     std::uint32_t size() const { return size_; }  // in bytes
 
     // --- the reader

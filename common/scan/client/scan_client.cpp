@@ -28,11 +28,13 @@ bool scan_client::request(JOB_TYPES type, bool waits_its_turn)
         return false;
     stage_ = stage::requested;
     scanman_ask_for_job();  // only notes that the scanner is wanted: the job manager decides
-    if (sjm_request_job({.job_type = type,
+    const bool is_queued =
+        sjm_request_job({.job_type = type,
                          .flag = waits_its_turn ? std::uint8_t{0} : refuse_when_busy,
-                         .requester = module_}) != 0)
+                         .requester = module_}) == 0;
+    if (!is_queued)
         stage_ = stage::idle;
-    return stage_ != stage::idle;
+    return is_queued;
 }
 
 void scan_client::fail(SCANERR why)
@@ -149,9 +151,12 @@ void scan_client::run_pass()
 {
     if (cancelling_)
         return;  // the end is on its way
-    // Not by end() alone: the modules that wait for this one's data must hear of the cancel, too.
-    if (!scanvar_is_fit(settings_))
-        return fail(SCANERR_INVALID_PARAM);
+    if (!scanvar_is_fit(settings_)) {
+        // Not by end() alone: the modules that wait for this one's data must hear of the cancel,
+        // too.
+        fail(SCANERR_INVALID_PARAM);
+        return;
+    }
     stage_ = stage::scanning;
     scan_send_job_start(module_, settings_);
 }
@@ -194,8 +199,9 @@ void scan_client::take_cancel(const MESSAGE &message)
         return;
     const bool scanner_has_failed = scanman_get_failed_job() == job_id_;
     const bool has_failed = scanner_has_failed || own_failure_ != SCANERR_NONE;
-    failure_ =
-        own_failure_ == SCANERR_NONE && scanner_has_failed ? scanman_get_failure() : own_failure_;
+    failure_ = own_failure_;
+    if (failure_ == SCANERR_NONE && scanner_has_failed)
+        failure_ = scanman_get_failure();
     sjm_return_grant(std::exchange(grant_, nullptr));
     end(has_failed ? scan_end::failed : scan_end::cancelled);
 }

@@ -5,8 +5,10 @@
 #include "common/base/threads/threads.h"
 #include "common/scan/client/page_queue.h"
 #include "common/scan/client/scan_area.h"
+#include "common/scan/enhancement/pie_scale.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "common/scan/to_host/scan_wire.h"
 #include "machine/scanner/scan_mechanism.h"
 
 namespace {
@@ -291,19 +293,19 @@ TEST_F(ScanArea, ends_at_the_edge_of_a_sheet_in_the_feeder)
         return area.x + area.width;
     };
     EXPECT_EQ(left_edge(850), left_edge(550));
-    constexpr std::int32_t widest = 856;  // that hosts ask for: see scan_wire.h
+    const std::int32_t widest = scan_job_settings_t{}.window.right;  // that hosts ask for
     EXPECT_EQ(scan_area_for_sensor(*settings, {0, 0, widest, 400}).width, widest);
     scanvar_delete(settings);
 }
 
-constexpr unsigned square_size = 10;  // in hundredths of an inch
+constexpr std::int32_t square_size = 10;  // in hundredths of an inch
 
 // A Letter sheet, cut short, with a dark square around this place.
-std::shared_ptr<const machine::picture> sheet_with_square(unsigned x, unsigned y)
+std::shared_ptr<const machine::picture> sheet_with_square(std::int32_t x, std::int32_t y)
 {
-    constexpr unsigned width = 850, height = 400, half = square_size / 2;
+    constexpr std::int32_t width = 850, height = 400, half = square_size / 2;
     std::vector<std::uint8_t> samples(width * height, 255);
-    for (unsigned row = y - half; row < y + half; ++row)
+    for (std::int32_t row = y - half; row < y + half; ++row)
         std::fill_n(&samples[row * width + x - half], square_size, 0);
     auto sheet = std::make_shared<machine::picture>(width, height, 1, std::move(samples));
     sheet->set_resolution(100);
@@ -316,7 +318,7 @@ TEST_F(ScanArea, is_found_on_a_sheet_in_the_feeder)
     constexpr std::int32_t half_width = 20, half_height = 12;  // of the region around the square
     constexpr std::int32_t dots = 3;  // in a hundredth of an inch, at 300 dpi
     constexpr struct {
-        unsigned x, y;
+        std::int32_t x, y;
     } places[] = {{60, 50}, {790, 350}, {425, 200}};
     for (const auto [x, y] : places) {
         board.scanner().document_feeder().load({sheet_with_square(x, y)});
@@ -325,31 +327,31 @@ TEST_F(ScanArea, is_found_on_a_sheet_in_the_feeder)
         scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
         scanvar_set_document_source(*settings, SCAN_DOC_ADF);
         scanvar_set_dpi(*settings, 300);
-        const auto left = static_cast<std::int32_t>(x), top = static_cast<std::int32_t>(y);
-        scanvar_set_area(*settings,
-                         scan_area_for_sensor(*settings, {left - half_width, top - half_height,
-                                                          2 * half_width, 2 * half_height}));
+        const scan_rectangle region = {x - half_width, y - half_height, 2 * half_width,
+                                       2 * half_height};
+        scanvar_set_area(*settings, scan_area_for_sensor(*settings, region));
         ASSERT_TRUE(client->scan(settings));
         scanvar_delete(settings);
 
         const scanned_page &page = client->pages.at(0);
         const std::size_t rows = page.pixels.size() / page.size.bytes_per_row();
         EXPECT_EQ(rows, page.size.rows);
-        constexpr double strip_rows = 21;  // the rows come in whole strips
-        EXPECT_NEAR(rows, dots * 2 * half_height, strip_rows);
-        double dark = 0, column = 0, row = 0;
-        for (std::uint32_t i = 0; i < rows; ++i) {
-            for (std::uint32_t j = 0; j < page.size.pixels; ++j) {
-                const bool is_dark = static_cast<std::uint8_t>(page.row(i)[j]) < 128;
-                dark += is_dark;
-                column += is_dark * j;
-                row += is_dark * i;
+        EXPECT_NEAR(rows, dots * 2 * half_height, PIE_RDMA_MAX_ROWS) << "in whole strips";
+        // The middle of the dark pixels is the middle of the square.
+        double dark = 0, column_sum = 0, row_sum = 0;
+        for (std::uint32_t row = 0; row < rows; ++row) {
+            for (std::uint32_t column = 0; column < page.size.pixels; ++column) {
+                if (static_cast<std::uint8_t>(page.row(row)[column]) >= 128)
+                    continue;
+                ++dark;
+                column_sum += column;
+                row_sum += row;
             }
         }
-        constexpr double three_mm = 35, side = dots * square_size;
+        constexpr double millimetre = 300 / 25.4, side = dots * square_size;
         EXPECT_NEAR(dark, side * side, 3 * side);
-        EXPECT_NEAR(column / dark, dots * half_width, three_mm);
-        EXPECT_NEAR(row / dark, dots * half_height, three_mm / 3);
+        EXPECT_NEAR(column_sum / dark, dots * half_width, 3 * millimetre);
+        EXPECT_NEAR(row_sum / dark, dots * half_height, millimetre);
         wait_for_scanner();
     }
 }
@@ -463,9 +465,11 @@ TEST_F(PageQueue, gives_up_when_nobody_reads)
     ASSERT_TRUE(queue->put_copy("abc", 3));
     queue->end(scan_end::completed);
     board.run_for(60s);
-    EXPECT_FALSE(queue->check_patience());
+    queue->give_up_if_unread();
+    EXPECT_FALSE(queue->is_used_up());
     board.run_for(2s);
-    EXPECT_TRUE(queue->check_patience());
+    queue->give_up_if_unread();
+    EXPECT_TRUE(queue->is_used_up());
     EXPECT_EQ(queue->size(), 0u);
 }
 

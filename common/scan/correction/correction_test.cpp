@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "common/scan/calibration/cal_run.h"
+#include "common/scan/calibration/cal_table.h"
 #include "common/scan/correction/pic_shading.h"
 #include "common/scan/sensor/scan_lines_fixture.h"
 #include "kits/board/bus.h"
@@ -13,14 +15,9 @@ namespace {
 constexpr std::uint32_t rows = 64, rows_per_buffer = 10;
 constexpr double white = 60000;  // what calibrated pixels see of white
 
-// The front end's gain register for red; those for green and blue follow.
-constexpr unsigned gain_register = 0x28;
-constexpr std::uint8_t gain_of_one_and_a_half = 154;
-
 // How the shading table has its values: dark levels in units of so many samples, gains above 1 in
 // fractions.
 constexpr std::uint32_t dark_unit = 16, gain_unit = 1024;
-constexpr std::uint32_t entry_bytes = 3;
 
 }  // namespace
 
@@ -30,8 +27,8 @@ protected:
     void SetUp() override
     {
         scan_lines_fixture::SetUp();
-        for (unsigned color = 0; color < 3; ++color)
-            glass.converter().write(gain_register + color, gain_of_one_and_a_half);
+        constexpr std::uint8_t gain_of_one_and_a_half = 154;
+        glass.set_gain(gain_of_one_and_a_half);
         exposure = {65, 100, 100};  // more red would saturate the pixels
     }
 
@@ -62,23 +59,19 @@ protected:
     {
         std::vector<double> bright = scan_even(cmode, 1);
         std::vector<double> dark = scan_even(cmode, 0);
-        auto bytes = static_cast<std::uint32_t>(bright.size() * entry_bytes);
+        auto bytes = static_cast<std::uint32_t>(bright.size() * lut_bytes_per_pixel);
         std::uint8_t *table = ice_dma_alloc_system(bytes);
         std::uint8_t *entry = table;
-        for (std::size_t i = 0; i < bright.size(); ++i, entry += entry_bytes) {
+        for (std::size_t i = 0; i < bright.size(); ++i, entry += lut_bytes_per_pixel) {
             auto dsnu = static_cast<std::uint32_t>(std::lround(dark[i] / dark_unit));
             double gain = white / (bright[i] - dark_unit * dsnu);
             ASSERT_LT(gain, 5) << "more than an entry can hold";
             auto prnu = static_cast<std::uint32_t>(std::lround((gain - 1) * gain_unit));
             std::uint32_t word = prnu << 12 | dsnu;
-            std::copy_n(reinterpret_cast<const std::uint8_t *>(&word), entry_bytes, entry);
+            std::copy_n(reinterpret_cast<const std::uint8_t *>(&word), lut_bytes_per_pixel, entry);
         }
         set_correction = [table, bytes] {
-            // For entries in these units, as cal_config_setup_block() in cal_run.cpp does.
-            pic_prnudsnu_set_lut_bits(8 * entry_bytes);
-            constexpr std::uint32_t gain_factor = 64, dark_factor = 32, shift = 1, offset = 0x8000;
-            pic_prnudsnu_set_prnu_mult_offset(gain_factor, shift, offset);
-            pic_prnudsnu_set_dsnu_mult_offset(dark_factor, shift, offset);
+            cal_config_setup_block();
             pic_prnudsnu_set_bypass_quad(true);
             pic_prnudsnu_set_bypass_all(false);
             pic_prnudsnu_dma_set_length(bytes);
@@ -154,8 +147,8 @@ TEST_F(InputCorrection, can_be_cancelled_at_any_row)
         board.run_for(after);
         scif_set_ctrl_bits(false, false);
         pic_wdma_cancel();
-        for (scan_msg_t message;
-             scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE;) {
+        scan_msg_t message;
+        while (scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE) {
             auto *buffer = static_cast<icebuf *>(message.param3);
             icebuf_free(buffer);
         }
@@ -176,11 +169,14 @@ TEST_F(InputCorrection, opens_again_after_memory_was_short)
         constexpr std::uint32_t bytes_per_row = 64;
         return pic_wdma_open({&channel, 1}, buffers, total_rows, bytes_per_row);
     };
-    for (std::uint32_t limit : {0u, most}) {
-        mlimiter_init(scanmem_limiter(), 0, limit);
+    auto limit_memory = [](std::uint32_t bytes) {
+        mlimiter_init(scanmem_limiter(), 0, bytes);
         mlimiter_recompute(nullptr);
-        EXPECT_EQ(open_channel(), limit ? buffers : 0);
-    }
+    };
+    limit_memory(0);
+    EXPECT_EQ(open_channel(), 0);
+    limit_memory(most);
+    EXPECT_EQ(open_channel(), buffers);
     pic_wdma_close();
 }
 

@@ -38,7 +38,14 @@ constexpr std::uint32_t soft_reset = 1u << 0;
 constexpr std::uint32_t enable_interrupt = 0x100;
 constexpr std::uint32_t pending_overflow = 1u << 0;
 constexpr std::uint32_t normaliser_interrupt = 1u << 0;
-constexpr std::uint32_t PIC_ADCN_ANR_R = 0x10D;  // ANR after a reset
+
+// ANR's value after a reset, and its fields.
+constexpr std::uint32_t PIC_ADCN_ANR_R = 0x10D;
+constexpr register_place sample_bits_field{0, 4};
+constexpr unsigned test_input_bit = 9;
+// Fields of ANT.
+constexpr register_place test_value{0, 16}, test_position{16, 2}, test_color{18, 3};
+
 constexpr std::uint32_t scale_of_one = 0x10000;
 constexpr std::uint32_t scale_mask = 0x1FFFF;
 constexpr unsigned scaler_bypass_bit = 0;
@@ -60,14 +67,14 @@ void pic_interrupt(std::uint32_t)
         scanlog_print1("ERROR! %s OVERFLOW pic_ipend=%#x adc_ipend=%#x\n", __func__, pic_ipend,
                        adc_ipend);
         ++pic_istats.overflow;
-        DBG_ASSERT_VALUE(!(pic_ipend & pending_overflow), pic_ipend);
     }
+    DBG_ASSERT_VALUE(!(pic_ipend & pending_overflow), pic_ipend);
     pic_wdma_interrupt();
     if (adc_ipend & normaliser_interrupt) {
         ++pic_istats.normaliser;
         bus_write32(ANIA, normaliser_interrupt);
-        DBG_ASSERT_VALUE(!(adc_ipend & normaliser_interrupt), adc_ipend);
     }
+    DBG_ASSERT_VALUE(!(adc_ipend & normaliser_interrupt), adc_ipend);
 }
 
 // Clears the table when there is nothing to load.
@@ -178,7 +185,7 @@ SCANERR pic_set_dual_channel_enabled(bool)
 void pic_adcnorm_set_bits(std::uint32_t abits)
 {
     DBG_ASSERT(abits > 0);
-    register_set(ANR, {{0, 4, abits - 1}});
+    register_set(ANR, {sample_bits_field(abits - 1)});
 }
 
 void pic_adcnorm_set_afe_flag(bool on)
@@ -198,12 +205,12 @@ void pic_adcnorm_set_pulse_bit(bool on)
 
 void pic_adcnorm_set_test_input(bool on)
 {
-    register_set_bit(ANR, 9, on);
+    register_set_bit(ANR, test_input_bit, on);
 }
 
 void pic_ant_write(pic_ant_position position, std::uint32_t color, std::uint32_t value)
 {
-    register_write(ANT, {{0, 16, value}, {16, 2, position}, {18, 3, color}});
+    register_write(ANT, {test_value(value), test_position(position), test_color(color)});
 }
 
 void pic_hs_set_bypass(bool on)
@@ -287,12 +294,11 @@ void pic_calc_pixels_per_row(const scanvar &sv, pic_ppr_calc &p, std::uint32_t s
 
 void pic_print_register(const char *name, const char *description, std::uint32_t address)
 {
-    constexpr std::string_view dots =
-        "............................................................";
+    static constexpr char dots[] = "............................................................";
     constexpr std::size_t name_width = 7, brackets = 2, value_column = 67;
-    std::size_t text = name_width + brackets + std::string_view{description}.size();
-    scanlog_print1("%-7s(%s)%s 0x%08x\n", name, description,
-                   dots.substr(dots.size() - (value_column - text)).data(), bus_read32(address));
+    const std::size_t text = name_width + brackets + std::string_view{description}.size();
+    scanlog_print1("%-7s(%s)%.*s 0x%08x\n", name, description,
+                   static_cast<int>(value_column - text), dots, bus_read32(address));
 }
 
 void pic_dump()

@@ -21,6 +21,7 @@ enum margin_register : std::uint32_t {
 constexpr std::uint32_t margin_registers[] = {LRMR0, LRMR1, LRMR2};  // one for each colour
 constexpr unsigned margins_bypass_bit = 31;
 constexpr unsigned margins_written_bit = 30;  // set after each change
+constexpr register_place left_margin{0, 16}, right_margin{16, 16};
 
 enum chipgap_register : std::uint32_t {
     CFG = pic_chipgap_base + 0x00,
@@ -30,14 +31,16 @@ enum chipgap_register : std::uint32_t {
     REV1 = pic_chipgap_base + 0x1C,
 };
 constexpr unsigned chipgap_bypass_bit = 0;
+// Fields of LOCAT.
+constexpr register_place first_gap_field{0, 16}, gap_distance_field{16, 16};
 constexpr unsigned insert_registers = 4;
 constexpr unsigned gaps_per_register = 4;
 constexpr std::uint32_t insert_bits = 0x0F0F0F0F;
 
-void set_margin(unsigned first_bit, std::uint32_t value)
+void set_margin(register_place margin, std::uint32_t pixel)
 {
     for (std::uint32_t address : margin_registers)
-        register_set(address, {{first_bit, 16, value}});
+        register_set(address, {margin(pixel)});
     register_set_bit(LRCR, margins_written_bit, true);
 }
 
@@ -58,10 +61,11 @@ constexpr std::uint32_t insert_register(unsigned number)
 
 void pic_marg_reset()
 {
-    for (std::uint32_t base : {pic_margins_base, pic_second_margins_base}) {
-        bus_write32(base, 1u << margins_bypass_bit);
-        for (std::uint32_t margin : margin_registers)
-            bus_write32(base + margin - pic_margins_base, 0);
+    constexpr std::uint32_t to_second_block = pic_second_margins_base - pic_margins_base;
+    for (std::uint32_t offset : {0u, to_second_block}) {
+        bus_write32(LRCR + offset, 1u << margins_bypass_bit);
+        for (std::uint32_t address : margin_registers)
+            bus_write32(address + offset, 0);
     }
 }
 
@@ -78,23 +82,23 @@ bool pic_marg_get_bypass()
 void pic_marg_set_left(std::uint32_t left)
 {
     DBG_ASSERT(left <= 65535);
-    set_margin(0, left);
+    set_margin(left_margin, left);
 }
 
 void pic_marg_set_right(std::uint32_t right)
 {
     DBG_ASSERT(right >= 4 && right <= 65535);
-    set_margin(16, right);
+    set_margin(right_margin, right);
 }
 
 std::uint32_t pic_marg_get_left()
 {
-    return read_margins() & 0xFFFF;
+    return left_margin.read_from(read_margins());
 }
 
 std::uint32_t pic_marg_get_right()
 {
-    return read_margins() >> 16;
+    return right_margin.read_from(read_margins());
 }
 
 void pic_marg_dump()
@@ -156,7 +160,7 @@ void pic_chipgap_set_location(std::uint32_t first_gap_offset, std::uint32_t gap_
 {
     DBG_ASSERT_TEXT("first_gap_offset < (1<<16)", first_gap_offset < 1u << 16);
     DBG_ASSERT_TEXT("gap_to_gap_width < (1<<16)", gap_to_gap_width < 1u << 16);
-    register_set(LOCAT, {{0, 16, first_gap_offset}, {16, 16, gap_to_gap_width}});
+    register_set(LOCAT, {first_gap_field(first_gap_offset), gap_distance_field(gap_to_gap_width)});
 }
 
 void pic_chipgap_set_gaps(std::span<const std::uint8_t> gap_list)

@@ -57,7 +57,8 @@ struct prnudsnu_config {
     std::uint32_t prnu_mult, prnu_shift, prnu_offset;
     std::uint32_t dsnu_mult, dsnu_shift, dsnu_offset;
 };
-// Sets the table's format and its scaling. The quadratic factors and the bypasses are set apart.
+// Sets the table's format and its scaling, but PDCR2 always for entries of 32 bits. The quadratic
+// factors and the bypasses are set apart.
 void pic_prnudsnu_set_config(const prnudsnu_config &config);
 
 // Packs entries of 32 bits: `total_bits` must be 32, and `extra_prnu_bits` 0. The table must be

@@ -73,8 +73,8 @@ SCANERR run_calibration(const scanvar &sv)
     scanvar_push(cal_sv);
     tell_manager(SMSG_CAL_START);
     constexpr bool force = true, do_analog = false, do_shading = true;
-    auto scerr = static_cast<SCANERR>(calibrate(scanlib_sensor_bitmask, cal_sv->hw_dpi_horiz,
-                                                cal_sv->cmode, force, do_analog, do_shading));
+    const SCANERR scerr = calibrate(scanlib_sensor_bitmask, cal_sv->hw_dpi_horiz, cal_sv->cmode,
+                                    force, do_analog, do_shading);
     if (scerr != SCANERR_NONE) {
         scanlog_print1("calibration failed; DO NOT scanning\n");
         report_bad_pixels();

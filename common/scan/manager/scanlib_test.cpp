@@ -33,7 +33,7 @@ SCANERR step(const std::string &name)
 
 // --- calibration
 
-int calibrate(std::uint32_t, std::uint32_t dpi, scan_cmode, bool, bool, bool)
+SCANERR calibrate(std::uint32_t, std::uint32_t dpi, scan_cmode, bool, bool, bool)
 {
     EXPECT_EQ(scanvar_current().id, SCAN_CLASS_CAL);
     EXPECT_EQ(scanvar_current().hw_dpi_horiz, dpi);

@@ -24,14 +24,18 @@ class test_glass : public machine::scanner {
 public:
     test_glass()
     {
-        // Registers and codes as analog_front_end.h has them.
-        constexpr unsigned offsets = 0x20, gains = 0x28;
         constexpr std::uint8_t no_offset = 128, gain_of_1 = 92;
-        for (unsigned color = 0; color < 3; ++color) {
-            front_end_.write(offsets + color, no_offset);
-            front_end_.write(gains + color, gain_of_1);
-        }
+        for (unsigned color = 0; color < 3; ++color)
+            front_end_.write(machine::analog_front_end::reg_offsets + color, no_offset);
+        set_gain(gain_of_1);
         front_end_.set_acquisition(true);
+    }
+
+    // Takes a code of the front end: see analog_front_end::gain().
+    void set_gain(std::uint8_t code)
+    {
+        for (unsigned color = 0; color < 3; ++color)
+            front_end_.write(machine::analog_front_end::reg_gains + color, code);
     }
 
     // What lies over a dot of the sensor, from 0 to 65535.

@@ -3,6 +3,8 @@
 #include <benchmark/benchmark.h>
 
 #include "common/base/shell/cmd.h"
+#include "common/scan/calibration/cal_run.h"
+#include "common/scan/calibration/cal_table.h"
 #include "common/scan/correction/pic.h"
 #include "common/scan/correction/pic_margins.h"
 #include "common/scan/correction/pic_shading.h"
@@ -25,22 +27,18 @@ constexpr std::uint32_t left = 84;  // dark pixels at the beginning of a line
 
 void correct(std::uint32_t pixels)
 {
-    // Each pixel's entry, in the form of pic_shading.h. The multipliers below make it a dark level
-    // of 160 and a gain of 0x10000, which is 2.
-    constexpr std::uint32_t dark_level = 10, gain = 1024;
-    constexpr std::uint32_t bytes_per_pixel = 3, most_pixels = 3 * 5184;  // in colour, at 600 dpi
-    static std::uint8_t *table = ice_dma_alloc_system(bytes_per_pixel * most_pixels);
+    // Each pixel's entry, in the form of pic_shading.h: a dark level of 160, and a gain of 2.
+    constexpr std::uint32_t dsnu = 160 / 16, prnu = 1024;
+    constexpr std::uint32_t most_pixels = 3 * 5184;  // in colour, at 600 dpi
+    static std::uint8_t *table = ice_dma_alloc_system(lut_bytes_per_pixel * most_pixels);
     for (std::uint32_t i = 0; i < pixels; ++i) {
-        table[3 * i] = dark_level;
-        table[3 * i + 2] = gain >> 4;
+        table[lut_bytes_per_pixel * i] = dsnu;
+        table[lut_bytes_per_pixel * i + 2] = prnu >> 4;
     }
-    pic_prnudsnu_set_lut_bits(24);
-    constexpr std::uint32_t prnu_mult = 64, dsnu_mult = 32, shift = 1, prnu_offset = 0x8000;
-    pic_prnudsnu_set_prnu_mult_offset(prnu_mult, shift, prnu_offset);
-    pic_prnudsnu_set_dsnu_mult_offset(dsnu_mult, shift, 0);
+    cal_config_setup_block();
     pic_prnudsnu_set_bypass_quad(true);
     pic_prnudsnu_set_bypass_all(false);
-    pic_prnudsnu_dma_set_length(3 * pixels);
+    pic_prnudsnu_dma_set_length(lut_bytes_per_pixel * pixels);
     pic_prnudsnu_dma_set_lut(table);
     pic_prnudsnu_dma_enable(true);
     pic_prnudsnu_dma_start();

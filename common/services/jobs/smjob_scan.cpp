@@ -78,13 +78,18 @@ int smjob_scan_finish(std::uint32_t job_id, scan_end how, smjob_reason_t reason)
 
 bool smjob_scan_end_when_fetched(smjob_job_entry &job)
 {
+    if (job.is_finished())
+        return true;
     page_queue &pages = job.scan->pages;
-    if (!job.is_finished() && pages.has_ended() && pages.check_patience()) {
-        if (pages.take(TX_NO_WAIT).how == scan_end::completed)
-            smjob_mgr_set_status(job, SMJOB_STATE_COMPLETED, {});
-        else
-            smjob_mgr_set_status(job, SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_DOC_TIMEOUT_ERROR});
-    }
+    if (!pages.has_ended())
+        return false;
+    pages.give_up_if_unread();
+    if (!pages.is_used_up())
+        return false;
+    if (pages.take(TX_NO_WAIT).how == scan_end::completed)
+        smjob_mgr_set_status(job, SMJOB_STATE_COMPLETED, {});
+    else
+        smjob_mgr_set_status(job, SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_DOC_TIMEOUT_ERROR});
     return job.is_finished();
 }
 

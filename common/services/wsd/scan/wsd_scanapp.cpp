@@ -198,7 +198,10 @@ const outcome &judge(scan_end scanner, scan_end pages)
 
 void wsd_application::look_after_pages()
 {
-    if (!has_unread_pages() || !details_->pages.check_patience())
+    if (!has_unread_pages())
+        return;
+    details_->pages.give_up_if_unread();
+    if (!details_->pages.is_used_up())
         return;
     const outcome &end = judge(scanner_end_, details_->pages.take(TX_NO_WAIT).how);
     wsd_end_job(job_id_, end.state, end.reason);

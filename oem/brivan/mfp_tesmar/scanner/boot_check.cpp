@@ -50,8 +50,8 @@ SCANERR find_mark()
     return scerr;
 }
 
-// Finds light, gains and offsets, which hold for every scan. Returns a SCANERR.
-int smech_fast_cal_at_boot()
+// Finds light, gains and offsets, which hold for every scan.
+SCANERR smech_fast_cal_at_boot()
 {
     scanvar *sv = scanplat_new_cal_color_scanvar();
     if (sv == nullptr)
@@ -60,7 +60,7 @@ int smech_fast_cal_at_boot()
     scanvar_push(sv);
     constexpr std::uint32_t sensor_bitmask = 1;
     constexpr bool force = true, do_analog = true, do_shading = false;
-    const int error =
+    const SCANERR error =
         calibrate(sensor_bitmask, sv->hw_dpi_horiz, SCAN_CMODE_COLOR, force, do_analog, do_shading);
     scanvar_pop();
     scanvar_delete(sv);
@@ -73,10 +73,10 @@ SCANERR prepare_carriage()
         return scerr;
     if (const SCANERR scerr = find_mark(); scerr != SCANERR_NONE)
         return scerr;
-    const int error = smech_fast_cal_at_boot();
+    const SCANERR error = smech_fast_cal_at_boot();
     if (const SCANERR scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)
         return scerr;
-    if (error == 0)
+    if (error == SCANERR_NONE)
         return SCANERR_NONE;
     // The text says 300, but the calibration runs at 600 dpi.
     scanlog_print1("%s:300 COLOR calibration failed error=%d\n", "smech_fast_home_at_boot", error);
