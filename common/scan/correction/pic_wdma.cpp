@@ -15,18 +15,19 @@
 namespace {
 
 enum common_register : std::uint32_t {
-    DWOCR = pic_wdma_base + 0x00,
-    DWRTBL = pic_wdma_base + 0x04,
-    DWCIS = pic_wdma_base + 0x08,
+    DWOCR = pic_wdma_base + 0x00,   // overall configuration
+    DWRTBL = pic_wdma_base + 0x04,  // router table
+    DWCIS = pic_wdma_base + 0x08,   // common interrupt select: a bit for each channel
 };
-constexpr std::uint32_t default_routing = 0x210;  // four bits for each channel: its colour
-constexpr unsigned output_mode_bit = 16;
+constexpr register_place output_mode_field{16, 2};  // of DWOCR
+constexpr std::uint32_t default_routing = 0x210;    // four bits for each channel: its colour
 
 // Registers that a channel has beside those of every engine.
 constexpr std::uint32_t data_val = 0x30;
 constexpr std::uint32_t soft_reset = 0x34;
 
-constexpr unsigned bitpack_bit = 8;
+// Fields of ddma_cfg.
+constexpr register_place low_field{0, 2}, bitpack_field{8, 3};
 constexpr unsigned reverse_bit = 20;
 constexpr std::uint32_t bitpack_8 = 3;
 constexpr std::uint32_t bitpack_16 = 4;
@@ -70,10 +71,10 @@ void for_open(Action action)
     }
 }
 
-void set_for_all(unsigned first_bit, unsigned width, std::uint32_t value)
+void configure_all(register_field field)
 {
     for_all([&](std::uint8_t channel) {
-        register_set(pic_wdma_channel_regs(channel) + ddma_cfg, {{first_bit, width, value}});
+        register_set(pic_wdma_channel_regs(channel) + ddma_cfg, {field});
     });
 }
 
@@ -136,7 +137,8 @@ void serve_channel(std::uint8_t channel)
     if (ipend == 0)
         return;
     interrupt_counts &counts = wdma_istats[channel];
-    counts.idle += !ddma_engine_is_busy(regs);
+    if (!ddma_engine_is_busy(regs))
+        ++counts.idle;
     ++counts.total;
     if (ipend & ~HAPPY_INTERRUPTS)
         pic_wdma_channel_dump(channel);
@@ -152,8 +154,10 @@ void serve_channel(std::uint8_t channel)
         ++counts.FIN;
         DBG_ASSERT(dch.num_running > 0 || !ddma_engine_is_busy(regs));
     }
-    counts.EOI += (ipend & PIC_WDMA_INT_PEND_EOI) != 0;
-    counts.RST += (ipend & PIC_WDMA_INT_PEND_RST) != 0;
+    if (ipend & PIC_WDMA_INT_PEND_EOI)
+        ++counts.EOI;
+    if (ipend & PIC_WDMA_INT_PEND_RST)
+        ++counts.RST;
 }
 
 }  // namespace
@@ -205,7 +209,7 @@ void pic_wdma_reset()
 
 void pic_wdma_set_line_reverse(bool on)
 {
-    set_for_all(reverse_bit, 1, on);
+    for_all([&](std::uint8_t channel) { pic_wdma_channel_set_line_reverse(channel, on); });
 }
 
 void pic_wdma_set_bpp(std::uint32_t bits_per_pixel)
@@ -217,30 +221,30 @@ void pic_wdma_set_bpp(std::uint32_t bits_per_pixel)
 void pic_wdma_set_bitpack_mode(pic_wdma_bitpack mode)
 {
     DBG_ASSERT_VALUE(mode == pic_wdma_16_bits || mode == pic_wdma_8_bits, mode);
-    set_for_all(bitpack_bit, 3, mode == pic_wdma_16_bits ? bitpack_16 : bitpack_8);
+    configure_all(bitpack_field(mode == pic_wdma_16_bits ? bitpack_16 : bitpack_8));
 }
 
 pic_wdma_bitpack pic_wdma_get_bitpack_mode()
 {
-    std::uint32_t field = bus_read32(pic_wdma_channel_regs(0) + ddma_cfg) >> bitpack_bit & 7;
-    DBG_ASSERT_VALUE(field == bitpack_8 || field == bitpack_16, field);
-    return field == bitpack_8 ? pic_wdma_8_bits : pic_wdma_16_bits;
+    std::uint32_t code = bitpack_field.read_from(bus_read32(pic_wdma_channel_regs(0) + ddma_cfg));
+    DBG_ASSERT_VALUE(code == bitpack_8 || code == bitpack_16, code);
+    return code == bitpack_8 ? pic_wdma_8_bits : pic_wdma_16_bits;
 }
 
 void pic_wdma_set_cfg_low(std::uint32_t flag)
 {
     DBG_ASSERT_VALUE(flag <= 1, flag);
-    set_for_all(0, 2, flag);
+    configure_all(low_field(flag));
 }
 
 void pic_wdma_set_output_mode(pic_wdma_output mode)
 {
-    register_set(DWOCR, {{output_mode_bit, 2, mode}});
+    register_set(DWOCR, {output_mode_field(mode)});
 }
 
 pic_wdma_output pic_wdma_get_output_mode()
 {
-    return static_cast<pic_wdma_output>(bus_read32(DWOCR) >> output_mode_bit & 3);
+    return static_cast<pic_wdma_output>(output_mode_field.read_from(bus_read32(DWOCR)));
 }
 
 void pic_wdma_set_routing()
@@ -262,18 +266,19 @@ int pic_wdma_open(std::span<const std::uint8_t> channels, int num_buffers, std::
         }
         register_set_bit(DWCIS, channel, true);
     }
-    int retcode =
+    int empties =
         ice_dma_open(piccwdma, channels, num_buffers, total_rows, bytes_per_row, ICEBUF_PIC_WDMA);
-    if (retcode <= 0) {
+    if (empties <= 0) {
         pic_wdma_close();
         return 0;
     }
+    bool is_color = channels.size() == PIC_WDMA_NUM_CHANNELS;
     for (std::uint8_t channel : channels) {
         ice_dma_channel &ch = manager_channels[channel];
-        ch.dtype = channels.size() > 2 ? colors[channel] : SCAN_DATA_TYPE_MONO;
+        ch.dtype = is_color ? colors[channel] : SCAN_DATA_TYPE_MONO;
         ch.sensor_num = 0;
     }
-    return retcode;
+    return empties;
 }
 
 void pic_wdma_start_all()
@@ -341,8 +346,8 @@ void pic_wdma_channel_reset(std::uint8_t channel)
     register_set_bit(regs + soft_reset, 0, true);
     cpu_spin_delay_usec(10);
     register_set_bit(regs + soft_reset, 0, false);
-    for (int sanity = 0; !(bus_read32(regs + ddma_int_pend) & PIC_WDMA_INT_PEND_RST); ++sanity) {
-        DBG_ASSERT_TEXT_VALUE("sanity<100", sanity < most_polls, bus_read32(regs + ddma_status));
+    for (int polls = 0; !(bus_read32(regs + ddma_int_pend) & PIC_WDMA_INT_PEND_RST); ++polls) {
+        DBG_ASSERT_TEXT_VALUE("sanity<100", polls < most_polls, bus_read32(regs + ddma_status));
         cpu_spin_delay_usec(10);
         pic_wdma_channel_dump(channel);
     }

@@ -1,5 +1,5 @@
 // device_commands.cpp: the scanner's registers, margins and document feeder.
-#include <algorithm>
+#include <span>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
@@ -57,31 +57,34 @@ bool read_dpi_and_mode(char **words, std::uint32_t &dpi, std::uint8_t &cmode)
     return str_to_u32(words[0], &dpi) == 0 && cmode != SCAN_CMODE_NONE;
 }
 
-bool read_numbers(char **words, std::initializer_list<std::int32_t *> numbers)
+bool read_number(const char *word, std::int32_t &number)
 {
-    return std::ranges::all_of(numbers, [&](std::int32_t *number) {
-        std::uint32_t value;
-        if (str_to_u32(*words++, &value) != 0)
-            return false;
-        *number = static_cast<std::int32_t>(value);
-        return true;
-    });
+    std::uint32_t value;
+    if (str_to_u32(word, &value) != 0)
+        return false;
+    number = static_cast<std::int32_t>(value);
+    return true;
 }
 
 int scan_cmd_margin_cb(int argc, char **argv)
 {
     scan_flatbed_margins m{};
     if (argc != 7 || !read_dpi_and_mode(argv + 1, m.dpi, m.cmode) ||
-        !read_numbers(argv + 3, {&m.left_margin_hinches_x, &m.top_margin_hinches_y,
-                                 &m.right_margin_hinches_x, &m.bottom_margin_hinches_y}))
+        !read_number(argv[3], m.left_margin_hinches_x) ||
+        !read_number(argv[4], m.top_margin_hinches_y) ||
+        !read_number(argv[5], m.right_margin_hinches_x) ||
+        !read_number(argv[6], m.bottom_margin_hinches_y))
         return CMD_USAGE_ERROR;
-    SCANERR scerr = scanmech_set_fb_margins(m);
-    cmd_printf(scerr == SCANERR_NONE
-                   ? "flatbed margins dpi=%d cmode=%d successfully set to %d,%d,%d,%d\n"
-                   : "failed to set fb margins dpi=%d cmode=%d values=%d,%d,%d,%d; scerr=%d\n",
-               m.dpi, m.cmode, m.left_margin_hinches_x, m.top_margin_hinches_y,
-               m.right_margin_hinches_x, m.bottom_margin_hinches_y, scerr);
-    return scerr == SCANERR_NONE ? CMD_OK : CMD_ERROR;
+    if (SCANERR scerr = scanmech_set_fb_margins(m); scerr != SCANERR_NONE) {
+        cmd_printf("failed to set fb margins dpi=%d cmode=%d values=%d,%d,%d,%d; scerr=%d\n", m.dpi,
+                   m.cmode, m.left_margin_hinches_x, m.top_margin_hinches_y,
+                   m.right_margin_hinches_x, m.bottom_margin_hinches_y, scerr);
+        return CMD_ERROR;
+    }
+    cmd_printf("flatbed margins dpi=%d cmode=%d successfully set to %d,%d,%d,%d\n", m.dpi, m.cmode,
+               m.left_margin_hinches_x, m.top_margin_hinches_y, m.right_margin_hinches_x,
+               m.bottom_margin_hinches_y);
+    return CMD_OK;
 }
 
 void print(const scan_feeder_margins &m)
@@ -90,9 +93,11 @@ void print(const scan_feeder_margins &m)
                m.dpi, m.cmode, m.ftof, m.tof, m.bof, m.left_margin_hinches, m.backtof, m.backbof);
 }
 
-// Changes the margins as the words say, and reads them back.
-int change_feeder_margins(char **words,
-                          std::initializer_list<std::int32_t scan_feeder_margins::*> fields)
+using feeder_margin = std::int32_t scan_feeder_margins::*;
+
+// `words` are the resolution, the colour mode and a number for each of `margins_to_set`. Changes
+// these margins, and prints all as they then are.
+int change_feeder_margins(char **words, std::span<const feeder_margin> margins_to_set)
 {
     std::uint32_t dpi;
     std::uint8_t cmode;
@@ -103,8 +108,8 @@ int change_feeder_margins(char **words,
         cmd_printf("failed to get current margins scerr=%d\n", scerr);
         return CMD_ERROR;
     }
-    for (char **word = words + 2; auto field : fields) {
-        if (!read_numbers(word++, {&(margins.*field)}))
+    for (std::size_t i = 0; i < margins_to_set.size(); ++i) {
+        if (!read_number(words[2 + i], margins.*margins_to_set[i]))
             return CMD_USAGE_ERROR;
     }
     if (SCANERR scerr = scanmech_set_adf_margins(margins); scerr != SCANERR_NONE) {
@@ -124,25 +129,21 @@ int change_feeder_margins(char **words,
 int scan_cmd_adf_margin_cb(int argc, char **argv)
 {
     using m = scan_feeder_margins;
-    switch (argc) {
-    case 7:
-        return change_feeder_margins(argv + 1,
-                                     {&m::ftof, &m::tof, &m::bof, &m::left_margin_hinches});
-    case 8:
-        return change_feeder_margins(
-            argv + 1, {&m::ftof, &m::tof, &m::bof, &m::left_margin_hinches, &m::backtof});
-    case 9:
-        return change_feeder_margins(argv + 1, {&m::ftof, &m::tof, &m::bof, &m::left_margin_hinches,
-                                                &m::backtof, &m::backbof});
-    }
-    return CMD_USAGE_ERROR;
+    static constexpr feeder_margin in_order[] = {
+        &m::ftof, &m::tof, &m::bof, &m::left_margin_hinches, &m::backtof, &m::backbof};
+    int numbers = argc - 3;  // after the command, the resolution and the colour mode
+    // The margins of the back may be left out.
+    if (numbers < 4 || numbers > 6)
+        return CMD_USAGE_ERROR;
+    return change_feeder_margins(argv + 1,
+                                 std::span{in_order}.first(static_cast<std::size_t>(numbers)));
 }
 
 int scan_cmd_adf_duplex_margin_cb(int argc, char **argv)
 {
     using m = scan_feeder_margins;
-    return argc == 5 ? change_feeder_margins(argv + 1, {&m::backtof, &m::backbof})
-                     : CMD_USAGE_ERROR;
+    static constexpr feeder_margin of_the_back[] = {&m::backtof, &m::backbof};
+    return argc == 5 ? change_feeder_margins(argv + 1, of_the_back) : CMD_USAGE_ERROR;
 }
 
 // --- the feeder

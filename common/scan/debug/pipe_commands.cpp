@@ -21,7 +21,7 @@ int scan_cmd_ip_cb(int argc, char **argv)
     return scan_post_request(SCAN_DBGMSG_SET_IP, address);
 }
 
-// By pipe_tap.
+// Indexed by pipe_tap.
 constexpr std::array<const char *, 5> tap_names = {"off", "pic", "pie", "hp", "cutter"};
 
 template <pipe_tap tap>

@@ -7,7 +7,7 @@
 
 void scan_cmdline_init();
 
-// For the sources of this folder, each of which registers its part of the command.
+// Each source of this folder registers its part of the command. scan_cmdline_init() calls them.
 void scan_config_commands_init();
 void scan_device_commands_init();
 void scan_cal_commands_init();

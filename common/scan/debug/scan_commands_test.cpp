@@ -69,8 +69,8 @@ TEST_F(ScanCommandsWithSensor, set_switches_for_the_next_scan)
 {
     wait_for_scanner();
     // A black Letter sheet.
-    constexpr unsigned dots_per_inch = 10, width = 85, height = 110;
-    auto sheet = std::make_shared<machine::picture>(width, height, 1,
+    constexpr unsigned dots_per_inch = 10, width = 85, height = 110, channels = 1;
+    auto sheet = std::make_shared<machine::picture>(width, height, channels,
                                                     std::vector<std::uint8_t>(width * height));
     sheet->set_resolution(dots_per_inch);
     board.scanner().document_feeder().load({sheet});

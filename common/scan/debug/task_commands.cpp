@@ -113,7 +113,7 @@ int scan_cmd_test_cb(int argc, char **argv)
     return scan_post_request(SCAN_DBGMSG_TEST, test->id);
 }
 
-int scan_cmd_cont_start_cb(int argc, char **argv)
+int scan_cmd_cont_cb(int argc, char **argv)
 {
     if (argc != 2)
         return CMD_USAGE_ERROR;
@@ -156,7 +156,7 @@ constexpr cmd_definition commands[] = {
      "note that this may be any system job, not just scan/copy related", scan_cmd_jobcancel_cb},
     {"scan test", nullptr, nullptr, nullptr, scan_cmd_test_cb},
     {"scan cont", "continous scans, a test/debug tool", "scan cont [start|stop|status]", nullptr,
-     scan_cmd_cont_start_cb},
+     scan_cmd_cont_cb},
     {"scan mem", "dump scan memory info", nullptr, nullptr, scan_cmd_mem_cb, cmd_harmless},
 };
 

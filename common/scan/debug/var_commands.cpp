@@ -22,8 +22,8 @@ struct {
     std::uint32_t task_id;  // of the scan that uses it, or 0
 } active;
 
-// The scan task has the settings until their scan is over.
-bool is_in_use()
+// Returns whether the scan task still has the settings, and tells the user so.
+bool report_if_in_use()
 {
     if (!active.g_scanvar || active.task_id == 0 ||
         scan_task_queue_status(active.task_id) == scan_request_status::unknown)
@@ -49,7 +49,7 @@ struct constructor {
 struct scan_purpose {
     std::string_view name;
     const char *usage;
-    std::array<constructor, 5> kinds;
+    std::array<constructor, 5> kinds;  // those left over are empty
 };
 
 constexpr scan_purpose purposes[] = {
@@ -77,7 +77,7 @@ constexpr scan_purpose purposes[] = {
 
 int scan_cmd_var_new_cb(int argc, char **argv)
 {
-    if (is_in_use())
+    if (report_if_in_use())
         return CMD_ERROR;
     if (active.g_scanvar) {
         cmd_printf("Deleting existing scanvar %p\n", active.g_scanvar);
@@ -111,7 +111,7 @@ int scan_cmd_var_pop_cb(int argc, char **)
         cmd_printf("No active scanvar. Pop ignored.\n");
         return CMD_ERROR;
     }
-    if (is_in_use())
+    if (report_if_in_use())
         return CMD_ERROR;
     scanvar_delete(active.g_scanvar);
     return CMD_OK;
@@ -326,22 +326,22 @@ int scan_cmd_set_cb(int argc, char **argv)
         cmd_printf("No active scanvar; use \"scan var new\" first.\n");
         return CMD_ERROR;
     }
-    if (argc <= 1 || is_in_use())
+    if (argc <= 1 || report_if_in_use())
         return CMD_ERROR;
     std::string_view keyword = argv[1];
-    int words = argc - 2;
-    bool is_known = false;
+    int num_values = argc - 2;
     for (const number_setting &setting : number_settings) {
-        if (setting.keyword == keyword && setting.count == words)
+        if (setting.keyword == keyword && setting.count == num_values)
             return set_numbers(*active.g_scanvar, setting, argv + 2);
-        is_known |= setting.keyword == keyword;
     }
+    bool takes_numbers = std::ranges::find(number_settings, keyword, &number_setting::keyword) !=
+                         std::end(number_settings);
     bool takes_word = std::ranges::find(word_settings, keyword, &word_setting::keyword) !=
                       std::end(word_settings);
-    if (takes_word && words == 1)
+    if (takes_word && num_values == 1)
         return set_word(*active.g_scanvar, keyword, argv[2]);
-    // The wrong number of words is an error. An unknown keyword is ignored.
-    return is_known || takes_word ? CMD_ERROR : CMD_OK;
+    // The wrong number of values is an error. An unknown keyword is ignored.
+    return takes_numbers || takes_word ? CMD_ERROR : CMD_OK;
 }
 
 // --- scan start
@@ -354,7 +354,7 @@ int scan_cmd_start_cb(int argc, char **)
         cmd_printf("No active scanvar. Start ignored.\n");
         return CMD_ERROR;
     }
-    if (is_in_use())
+    if (report_if_in_use())
         return CMD_ERROR;
     if (scantask_scan_start(active.g_scanvar, active.task_id) != SCANERR_NONE)
         active.task_id = 0;

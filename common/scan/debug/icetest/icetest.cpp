@@ -172,18 +172,17 @@ bool icetest_interrupts_disable()
 
 void icetest_dump()
 {
-    auto read = [](std::uint32_t address) { return bus_read32(address); };
+    auto read_engine = [](std::uint32_t offset) { return bus_read32(engine + offset); };
     scanlog_print1("%s\n", __func__);
-    scanlog_print1("   config=0x%08x     int_en=0x%08x   int_pend=0x%08x\n", read(config),
-                   read(int_en), read(int_pend));
-    scanlog_print1("   dmacfg=0x%08x  dmastatus=0x%08x line_width=0x%08x\n",
-                   read(engine + ddma_cfg), read(engine + ddma_status),
-                   read(engine + ddma_line_size));
-    scanlog_print1("dmaint_en=0x%08x  dmaint_st=0x%08x\n", read(engine + ddma_int_en),
-                   read(engine + ddma_int_pend));
+    scanlog_print1("   config=0x%08x     int_en=0x%08x   int_pend=0x%08x\n", bus_read32(config),
+                   bus_read32(int_en), bus_read32(int_pend));
+    scanlog_print1("   dmacfg=0x%08x  dmastatus=0x%08x line_width=0x%08x\n", read_engine(ddma_cfg),
+                   read_engine(ddma_status), read_engine(ddma_line_size));
+    scanlog_print1("dmaint_en=0x%08x  dmaint_st=0x%08x\n", read_engine(ddma_int_en),
+                   read_engine(ddma_int_pend));
     scanlog_print1("desc_read=0x%08x   xfer_len=0x%08x   xferaddr=0x%08x\n",
-                   read(engine + ddma_desc_read), read(engine + ddma_xfer_len),
-                   read(engine + ddma_xferaddr));
+                   read_engine(ddma_desc_read), read_engine(ddma_xfer_len),
+                   read_engine(ddma_xferaddr));
     if (icetest_idma.is_open)
         ddma_descriptor_list_dump(icetest_idma.desc_list);
 }
@@ -197,7 +196,7 @@ int icetest_idma_open(int num_empties, std::int32_t total_rows, std::uint32_t by
 {
     constexpr std::uint8_t channel = 0;
     ddma_channel_open(icetest_idma, "icetestidma 0", channel);
-    if (ddma_channel_alloc_descriptors(icetest_idma, descriptors) != 0) {
+    if (ddma_channel_alloc_descriptors(icetest_idma, descriptors) != SCANERR_NONE) {
         ddma_channel_close(icetest_idma);
         return 0;
     }

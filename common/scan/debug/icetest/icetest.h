@@ -69,8 +69,8 @@ constexpr std::uint32_t icetest_pixel(std::uint32_t color, std::uint32_t place, 
 }
 constexpr std::uint32_t ICETEST_MONO = 3;
 
-// Fills `buf` with `num_rows` lines, in which each pixel's value is its place. In colour that is a
-// multiple of 3, for a red, a green and a blue line in turn.
+// Fills `buf` with `num_rows` lines, in which each pixel's value is its place. In colour, red,
+// green and blue lines take turns, so `num_rows` is a multiple of 3.
 void icetest_test_buffer_init(scan_cmode cmode, std::span<std::uint32_t> buf,
                               std::uint32_t pixels_per_row, std::uint32_t num_rows);
 

@@ -13,11 +13,13 @@ namespace {
 
 constexpr std::uint32_t test_pixels = 1024;
 constexpr std::uint32_t test_rows = 12;
+// The bytes of a line: a pixel goes in as 32 bits, and comes out as 16.
+constexpr std::uint32_t in_line = test_pixels * 4, out_line = test_pixels * 2;
 
 // Both buffers of a test, and their descriptors.
 struct test_buffers {
-    std::uint8_t *in = ice_dma_alloc_system(test_pixels * test_rows * 4);
-    std::uint8_t *out = ice_dma_alloc_system(test_pixels * test_rows * 2);
+    std::uint8_t *in = ice_dma_alloc_system(in_line * test_rows);
+    std::uint8_t *out = ice_dma_alloc_system(out_line * test_rows);
     ddma_descriptor *in_desc = nullptr;
     ddma_descriptor *out_desc = nullptr;
 
@@ -118,8 +120,6 @@ void icetest_test_buffer_init(scan_cmode cmode, std::span<std::uint32_t> buf,
 
 SCANERR icetest_simple()
 {
-    constexpr std::uint32_t in_line = test_pixels * 4;
-    constexpr std::uint32_t out_line = test_pixels * 2;
     scanlog_print2("%s\n", __func__);
     test_buffers test;
     if (!test.are_there())

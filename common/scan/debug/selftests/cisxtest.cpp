@@ -83,6 +83,7 @@ SCANERR cisx_test_simple(scan_cmode cmode, std::uint32_t total_rows)
 {
     std::uint32_t pixels = data_pixels(test_sensor);
     scanlog_print2("%s cmode=%d ppr=%d total_rows=%d\n", __func__, cmode, pixels, total_rows);
+    // The rows fill a sixth of the buffers. Closing the channels frees the others, too.
     pictest_run run{.buffers_per_channel = static_cast<int>(total_rows),
                     .total_rows = total_rows,
                     .rows_per_buffer = rows_per_buffer,
@@ -123,25 +124,27 @@ std::vector<std::uint16_t> bufsensor_run(const cisxsensor &sensor)
 {
     constexpr std::uint16_t dummies[] = {0xAAAA, 0xBBBB, 0xCCCC};
     struct {
-        std::uint32_t dummy_left, data_left, next;
+        std::uint32_t dummies_left, data_left;
+        std::uint16_t next_value;
     } segments[3];
     std::uint32_t pixels = 0;
     std::uint32_t total = 0;
     for (unsigned i = 0; i < 3; ++i) {
-        const auto &[num_dummy, num_data, append] = sensor.segments[i];
-        segments[i] = {num_dummy, num_data, pixels};
-        pixels += num_data;
-        total += num_dummy + num_data;
+        const cisx_segment &part = sensor.segments[i];
+        segments[i] = {part.num_dummy, part.num_data, static_cast<std::uint16_t>(pixels)};
+        pixels += part.num_data;
+        total += part.num_dummy + part.num_data;
     }
     std::vector<std::uint16_t> line;
     for (unsigned turn = 0; line.size() < total; turn = (turn + 1) % 3) {
-        auto &[dummy_left, data_left, next] = segments[turn];
-        if (dummy_left > 0) {
-            --dummy_left;
+        auto &from = segments[turn];
+        if (from.dummies_left > 0) {
             line.push_back(dummies[turn]);
-        } else if (data_left > 0) {
-            --data_left;
-            line.push_back(static_cast<std::uint16_t>(next++));
+            --from.dummies_left;
+        } else if (from.data_left > 0) {
+            line.push_back(from.next_value);
+            ++from.next_value;
+            --from.data_left;
         }
     }
     return line;

@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t rows = 200;
 constexpr std::uint32_t pixels_per_row = 1712;
 constexpr std::uint32_t rows_per_buffer = 10;
-constexpr int icetest_buffers = 20;
+constexpr int buffers = rows / rows_per_buffer;  // of the input, and of each channel
 
 // Fails when memory is short.
 SCANERR setup_input(scan_cmode cmode)
@@ -22,8 +22,8 @@ SCANERR setup_input(scan_cmode cmode)
     std::uint32_t planes = cmode == SCAN_CMODE_COLOR ? 3 : 1;
     std::uint32_t bytes_per_row = 4 * pixels_per_row;
     scanlog_print2("%s icetest bytes_per_row=%d\n", "pictest_setup_icetest_dma", bytes_per_row);
-    int icebufs_allocated = icetest_idma_open(icetest_buffers, rows * planes, bytes_per_row);
-    DBG_ASSERT_VALUE(icebufs_allocated == icetest_buffers, icebufs_allocated);
+    int icebufs_allocated = icetest_idma_open(buffers, rows * planes, bytes_per_row);
+    DBG_ASSERT_VALUE(icebufs_allocated == buffers, icebufs_allocated);
     return test_rows_fill_input(rows * planes, rows_per_buffer * planes, pixels_per_row,
                                 [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
                                     icetest_test_buffer_init(cmode, words, pixels_per_row,
@@ -37,7 +37,7 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
     pic_interrupt_disable();
     pictest_pic_test_input();
     pic_adcnorm_set_test_input(false);  // the pixels come through the test input block
-    pictest_run run{.buffers_per_channel = rows / rows_per_buffer,
+    pictest_run run{.buffers_per_channel = buffers,
                     .total_rows = rows,
                     .rows_per_buffer = rows_per_buffer,
                     .pixels_per_row = pixels_per_row,
@@ -89,6 +89,17 @@ void pictest_pic_test_input()
     pic_adcnorm_set_bits(16);
     pic_wdma_set_cfg_low(1);
     pic_wdma_set_bitpack_mode(pic_wdma_16_bits);
+}
+
+void pictest_send_pixel(const pictest_run &run, std::uint8_t channel, std::uint32_t place,
+                        std::uint32_t value)
+{
+    pic_ant_position position = pic_ant_inner;
+    if (place == 0)
+        position = pic_ant_first;
+    else if (place == run.pixels_per_row - 1)
+        position = pic_ant_last;
+    pic_ant_write(position, run.first_color + channel, value);
 }
 
 SCANERR pictest_setup_dma(const pictest_run &run)

@@ -24,8 +24,11 @@ struct pictest_run {
 void pictest_set_colors(scan_cmode cmode, pictest_run &run);
 // Leaves PIC's interrupts on.
 void pictest_pic_reset();
-// Then PIC takes pixels from pic_ant_write(), and writes 16 bits for each.
+// Resets PIC, and has it take pixels from pic_ant_write() and write 16 bits for each.
 void pictest_pic_test_input();
+// Sends such a pixel of a channel. `place` counts from 0 in its line.
+void pictest_send_pixel(const pictest_run &run, std::uint8_t channel, std::uint32_t place,
+                        std::uint32_t value);
 // Gives the write channels buffers, and starts them. When memory is short, it closes them instead,
 // and returns SCANERR_OUT_OF_MEMORY.
 [[nodiscard]] SCANERR pictest_setup_dma(const pictest_run &run);
@@ -51,6 +54,8 @@ void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row,
                        const pictest_shading_start &start, const prnudsnu_config &config);
 // With this configuration no pixel changes, whatever the table holds: its values count 0 times.
 prnudsnu_config pic_prnudsnu_config_init();
+// As for a scan: a gain of 1 + prnu / 1024, dark levels in units of 16, and no quadratic term.
+prnudsnu_config pictest_scan_config();
 // What the stage makes of a pixel whose table entry has this gain, dark level and coefficient.
 std::uint16_t pic_prnudsnu_model(std::uint32_t pixel_in, std::uint32_t prnu, std::uint32_t dsnu,
                                  std::uint8_t quad, const prnudsnu_config &config);

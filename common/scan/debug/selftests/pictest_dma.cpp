@@ -1,5 +1,5 @@
 // pictest_dma.cpp: the write DMA follows descriptors that the test makes itself, and interrupts for
-// the last one alone. Of runs with 16 bits a pixel, the data is compared too.
+// the last one alone. With 16 bits a pixel, the test compares the data too.
 #include <algorithm>
 #include <array>
 
@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::uint32_t bytes_per_transfer = 4096;
 constexpr std::uint32_t test_pixel = 0x1234;
-constexpr int unwritten = 0xEE;
+constexpr std::uint8_t unwritten = 0xEE;
 
 std::array<std::uint32_t, PIC_WDMA_NUM_CHANNELS> finished;  // interrupts for finished descriptors
 
@@ -43,7 +43,8 @@ void tst_pic_interrupt(std::uint32_t)
     for (std::uint8_t channel = 0; channel < PIC_WDMA_NUM_CHANNELS; ++channel) {
         std::uint32_t regs = pic_wdma_channel_regs(channel);
         std::uint32_t ipend = bus_read32(regs + ddma_int_pend);
-        finished[channel] += (ipend & DDMA_INT_FIN) != 0;
+        if (ipend & DDMA_INT_FIN)
+            ++finished[channel];
         bus_write32(regs + ddma_int_ack, ipend);
         DBG_ASSERT_VALUE(!(ipend & DDMA_INT_NOT_OWNED), ipend);
     }
@@ -57,7 +58,8 @@ SCANERR setup_descriptors_for_transfer(ddma_channel &dch, const std::uint8_t *bu
                    bytes_per_transfer);
     scanlog_print2("%s alloc num_desc=%d bytes=%d\n", __func__, num_descriptors,
                    num_descriptors * static_cast<std::uint32_t>(sizeof(ddma_descriptor)));
-    if (ddma_channel_alloc_descriptors(dch, static_cast<std::int32_t>(num_descriptors)) != 0)
+    if (ddma_channel_alloc_descriptors(dch, static_cast<std::int32_t>(num_descriptors)) !=
+        SCANERR_NONE)
         return SCANERR_OUT_OF_MEMORY;
     for (std::uint32_t i = 0; i < num_descriptors; ++i) {
         ddma_descriptor &desc = dch.desc_list.list[i];
@@ -81,7 +83,7 @@ SCANERR setup_channel(test_channel &channel, std::uint8_t number, std::uint32_t 
     }
     scanlog_print2("%s buf[%d]=%p handle=0x%x\n", "dma_test", number, channel.buffer,
                    bus_address(channel.buffer));
-    std::fill_n(channel.buffer, length, static_cast<std::uint8_t>(unwritten));
+    std::fill_n(channel.buffer, length, unwritten);
     cpu_dcache_clean_range(channel.buffer, length);
     ddma_channel_open(channel.dch, "picwdma", number);
     return setup_descriptors_for_transfer(channel.dch, channel.buffer, length);
@@ -91,11 +93,8 @@ SCANERR setup_channel(test_channel &channel, std::uint8_t number, std::uint32_t 
 void send_row(const pictest_run &run)
 {
     for (std::uint32_t pixel = 0; pixel < run.pixels_per_row; ++pixel) {
-        auto position = pixel == 0                        ? pic_ant_first
-                        : pixel == run.pixels_per_row - 1 ? pic_ant_last
-                                                          : pic_ant_inner;
         for (std::uint8_t channel : run.channels)
-            pic_ant_write(position, run.first_color + channel, test_pixel);
+            pictest_send_pixel(run, channel, pixel, test_pixel);
     }
 }
 

@@ -20,8 +20,9 @@ namespace {
 constexpr std::uint32_t rows_per_buffer = 3;
 constexpr int buffers = 3;
 constexpr std::uint32_t table_value_mask = 0xFFF;
+constexpr std::uint8_t quad_sign = 0x80;
 constexpr int tolerance = 5;
-constexpr int most_failures = 7;  // halts at this one
+constexpr int failures_to_halt = 7;
 
 // One entry for each pixel and colour.
 struct tables {
@@ -54,25 +55,22 @@ struct tables {
 };
 
 std::uint32_t scale(std::uint32_t value, std::uint32_t mult, std::uint32_t shift,
-                    std::uint32_t offset, std::uint32_t mask)
+                    std::uint32_t offset, std::uint32_t largest)
 {
-    return std::min(std::min(value * mult >> shift, mask) + offset, mask);
+    return std::min(std::min(value * mult >> shift, largest) + offset, largest);
 }
 
 // x * (1 - a * (1 - x / 0x10000)), rounded as the hardware does. `a` follows `quad` in sign and
 // size, and grows with x up to a limit.
 std::uint32_t correct_quadratic(std::uint32_t x, std::uint8_t quad, const prnudsnu_config &config)
 {
-    bool negative = quad & 0x80;
     std::uint32_t reach = std::min((x >> 4) * config.quad_sf2 >> 7, 256u);
-    auto amount = static_cast<std::int32_t>(config.quad_sf1 * (quad & 0x7F) * reach >> 8);
-    std::int32_t factor = 0x10000 + (negative ? amount : -amount);
-    std::int32_t part = std::abs(factor) >> 2;
-    auto bend =
-        static_cast<std::int32_t>(std::uint64_t{static_cast<std::uint32_t>(amount)} * x >> 18);
-    std::int32_t quad2 = negative ? part - bend : (factor >= 0 ? part : -part) + bend;
-    DBG_ASSERT_TEXT("!quad2_neg", quad2 >= 0);
-    std::uint64_t doubled = std::uint64_t{x} * static_cast<std::uint32_t>(quad2) >> 13;
+    auto size = static_cast<std::int32_t>(config.quad_sf1 * (quad & 0x7F) * reach >> 8);
+    std::int32_t a = quad & quad_sign ? -size : size;  // times 0x10000
+    // The factor of x, times 0x4000.
+    std::int64_t factor = (0x10000 - a) / 4 + std::int64_t{a} * x / 0x40000;
+    DBG_ASSERT_TEXT("!quad2_neg", factor >= 0);
+    std::uint64_t doubled = x * static_cast<std::uint64_t>(factor) >> 13;
     return static_cast<std::uint32_t>(std::min<std::uint64_t>((doubled + 1) >> 1, 0xFFFF));
 }
 
@@ -120,12 +118,8 @@ void pictest_prnudsnu_feeder(const pictest_run &run, std::uint32_t pixel)
                    run.total_rows * run.pixels_per_row * static_cast<int>(run.channels.size()));
     for (std::uint32_t row = 0; row < run.total_rows; ++row) {
         for (std::uint8_t channel : run.channels) {
-            for (std::uint32_t i = 0; i < run.pixels_per_row; ++i) {
-                auto position = i == 0                        ? pic_ant_first
-                                : i == run.pixels_per_row - 1 ? pic_ant_last
-                                                              : pic_ant_inner;
-                pic_ant_write(position, run.first_color + channel, pixel++ & 0xFFFF);
-            }
+            for (std::uint32_t i = 0; i < run.pixels_per_row; ++i, ++pixel)
+                pictest_send_pixel(run, channel, i, pixel & 0xFFFF);
         }
     }
 }
@@ -149,7 +143,8 @@ void pic_prnudsnu_validate(const pictest_run &run, const icebuf &buffer, std::ui
                            pixel_in, table.prnu[entry], table.dsnu[entry], expect, actual);
             print_config(config);
             pic_prnudsnu_dump();
-            DBG_ASSERT_VALUE(++failures < most_failures, failures);
+            ++failures;
+            DBG_ASSERT_VALUE(failures < failures_to_halt, failures);
         }
     }
 }
@@ -199,6 +194,16 @@ std::uint16_t pic_prnudsnu_model(std::uint32_t pixel_in, std::uint32_t prnu, std
 prnudsnu_config pic_prnudsnu_config_init()
 {
     return {.total_bits = 32, .prnu_offset = 0x8000};
+}
+
+prnudsnu_config pictest_scan_config()
+{
+    prnudsnu_config config = pic_prnudsnu_config_init();
+    config.prnu_mult = 64;
+    config.prnu_shift = 1;
+    config.dsnu_mult = 32;
+    config.dsnu_shift = 1;
+    return config;
 }
 
 void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row,
@@ -251,7 +256,6 @@ void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row,
 void pictest_prnudsnu()
 {
     constexpr std::uint32_t pixels = 5120;
-    constexpr std::uint8_t quad_sign = 0x80;
     prnudsnu_config config = pic_prnudsnu_config_init();
     config.prnu_mult = 4;
     config.prnu_shift = 1;
@@ -262,12 +266,7 @@ void pictest_prnudsnu()
     run_prnudsnu_test(SCAN_CMODE_MONO, pixels,
                       {.prnu = 471, .dsnu = 260, .quad = quad_sign | 51, .pixel = 4100}, config);
 
-    // As calibration sets it: gains from 1 to 5, with no quadratic term.
-    config = pic_prnudsnu_config_init();
-    config.prnu_mult = 64;
-    config.prnu_shift = 1;
-    config.dsnu_mult = 32;
-    config.dsnu_shift = 1;
+    config = pictest_scan_config();
     run_prnudsnu_test(SCAN_CMODE_MONO, pixels, {.prnu = 0, .dsnu = 100, .pixel = 20000}, config);
     run_prnudsnu_test(SCAN_CMODE_COLOR, pixels, {.prnu = 3000, .dsnu = 0, .pixel = 60000}, config);
 }

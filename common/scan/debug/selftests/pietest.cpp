@@ -103,17 +103,19 @@ SCANERR pie_run_tests()
 
 void pie_bde_test_memory()
 {
+    constexpr std::uint32_t entry_bits = 0x3FFF;
     constexpr struct {
         int mode;
-        std::uint32_t written, kept;
-    } runs[] = {{2, all_ones, 0x3FFF}, {1, 0x71717171, 0x3171}};
+        std::uint32_t written;
+    } runs[] = {{2, all_ones}, {1, 0x71717171}};
     scanlog_print2("%s\n", __func__);
-    for (auto [mode, written, kept] : runs) {
+    for (auto [mode, written] : runs) {
         std::vector<std::uint32_t> table(pie_bde_lut_words, written);
         pie_bde_set_lut(mode, table.data());
         pie_bde_set_cpu_access(true);
         for (std::uint32_t i = 0; i < pie_bde_lut_words; ++i)
-            expect(PIE_BDE_LUT + 4 * i, kept, "PIE_BDE_LUT[i]==PIE_BDE_LUT_ENTRY(value)");
+            expect(PIE_BDE_LUT + 4 * i, written & entry_bits,
+                   "PIE_BDE_LUT[i]==PIE_BDE_LUT_ENTRY(value)");
         pie_bde_set_cpu_access(false);
         pie_reset();
     }
@@ -147,12 +149,13 @@ void pie_csc_test_memory()
 
 void pie_tcns_test_memory()
 {
-    constexpr std::uint32_t same_in_all_fields = 0x400801;  // Y, Cr and Cb
     scanlog_print2("%s\n", __func__);
     pie_reset();
     std::vector<std::uint32_t> lut(PIE_TCNS_LUT_SIZE);
-    for (std::uint32_t i = 0; i < lut.size(); ++i)
-        lut[i] = (i / 4 & 0xFF) * same_in_all_fields;
+    for (std::uint32_t i = 0; i < lut.size(); ++i) {
+        std::uint32_t level = i / 4;
+        lut[i] = level << 22 | level << 11 | level;  // Y, Cr and Cb
+    }
     pie_tcns_set_lut(lut.data());
     pie_tcns_set_cpu_access(true);
     for (std::uint32_t i = 0; i < lut.size(); ++i)

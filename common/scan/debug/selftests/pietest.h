@@ -10,7 +10,8 @@ SCANERR pie_run_tests();
 
 // --- no command starts these
 
-// The tables of three stages, whose names pie.h has: they hold what is written.
+// The tables of bit depth enhancement (BDE), colour spaces (CSC) and tones (TCNS) hold what is
+// written.
 void pie_bde_test_memory();
 void pie_csc_test_memory();
 void pie_tcns_test_memory();

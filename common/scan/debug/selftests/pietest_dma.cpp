@@ -30,15 +30,17 @@ constexpr std::uint32_t color_read_done = 7u << first_read_bit;
 // Every sample of a channel is the same.
 SCANERR fill_input(std::uint8_t channel, std::uint32_t bytes_per_row, std::uint16_t sample)
 {
-    bool wide = bytes_per_row == 2 * pixels;
+    const bool has_two_bytes = bytes_per_row == 2 * pixels;
     for (int i = 0; i < buffers; ++i) {
         icebuf *buffer = icebuf_new_with_data(strip_rows, bytes_per_row, ICEBUF_TEST);
         if (!buffer) {
             scanlog_print1("no memory for DMA buffers at %d of %d\n", i, buffers);
             return SCANERR_OUT_OF_MEMORY;
         }
-        for (std::uint32_t byte = 0; byte < buffer->datalen; ++byte)
-            buffer->data[byte] = static_cast<std::uint8_t>(wide && byte % 2 ? sample >> 8 : sample);
+        for (std::uint32_t byte = 0; byte < buffer->datalen; ++byte) {
+            bool is_high_byte = has_two_bytes && byte % 2 == 1;
+            buffer->data[byte] = static_cast<std::uint8_t>(is_high_byte ? sample >> 8 : sample);
+        }
         cpu_dcache_clean_range(buffer->data, buffer->datalen);
         icebuf_map(*buffer);
         ice_dma_add_ready(pie_rdma_manager(), channel, buffer);

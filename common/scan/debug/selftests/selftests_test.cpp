@@ -122,12 +122,7 @@ TEST_F(ScanSelfTests, end_when_memory_is_short)
 
 TEST_F(ScanSelfTests, know_the_shading_arithmetic)
 {
-    prnudsnu_config config = pic_prnudsnu_config_init();
-    // As for a scan: a gain of 1 + prnu / 1024, and dark levels in units of 16.
-    config.prnu_mult = 64;
-    config.prnu_shift = 1;
-    config.dsnu_mult = 32;
-    config.dsnu_shift = 1;
+    const prnudsnu_config config = pictest_scan_config();
     auto corrected = [&](std::uint32_t pixel, std::uint32_t prnu, std::uint32_t dsnu) {
         constexpr std::uint8_t no_quad = 0;
         return pic_prnudsnu_model(pixel, prnu, dsnu, no_quad, config);
@@ -154,11 +149,10 @@ protected:
 
     void start(scan_test_id test)
     {
-        std::uint32_t request;
-        ASSERT_EQ(scantask_add_request(
-                      {.msgType = SMSG_DEBUG, .param1 = SCAN_DBGMSG_TEST, .param2 = test}, request),
-                  SCANERR_NONE);
-        request_ = request;
+        ASSERT_EQ(
+            scantask_add_request(
+                {.msgType = SMSG_DEBUG, .param1 = SCAN_DBGMSG_TEST, .param2 = test}, request_),
+            SCANERR_NONE);
     }
     [[nodiscard]] testing::AssertionResult ends()
     {

@@ -100,10 +100,10 @@ SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
         command_is_done = false;
         scif_queue_scmd(!with_pixels, sclkper, lines);
         while (!command_is_done) {
-            if (check_for_messages() != SCANERR_CANCELLED)
-                continue;
-            scanlog_print1("%s test cancelled\n", "scantest_sensor");
-            return SCANERR_CANCELLED;
+            if (check_for_messages() == SCANERR_CANCELLED) {
+                scanlog_print1("%s test cancelled\n", "scantest_sensor");
+                return SCANERR_CANCELLED;
+            }
         }
     }
     return SCANERR_NONE;
@@ -149,20 +149,21 @@ SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_l
 }
 
 // One buffer of all lines for each colour. Widens the lines to whole units of the DMA.
-void open_output(scan_cmode cmode, std::uint32_t num_lines, pictest_run &run)
+pictest_run open_output(scan_cmode cmode, std::uint32_t num_lines)
 {
     pic_setup_for_scan();
     std::uint32_t scanx = scanimg_get_scanx();
     scanimg_align_scanx(scanx, ICE_DMA_BYTE_ALIGN / 2, true);
     scanimg_set_scanx(scanx);
-    run = {.buffers_per_channel = 1,
-           .total_rows = num_lines,
-           .rows_per_buffer = num_lines,
-           .pixels_per_row = scanx,
-           .bytes_per_row = 2 * scanx};
+    pictest_run run{.buffers_per_channel = 1,
+                    .total_rows = num_lines,
+                    .rows_per_buffer = num_lines,
+                    .pixels_per_row = scanx,
+                    .bytes_per_row = 2 * scanx};
     pictest_set_colors(cmode, run);
     SCANERR scerr = pictest_setup_dma(run);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+    return run;
 }
 
 // SCANERR_TIMEDOUT: PIC hasn't written all of them.
@@ -189,8 +190,7 @@ SCANERR scantest_sensor_with_data(scan_cmode cmode, std::uint32_t dpi, std::uint
     scanlog_print2("%s cmode=%d dpi=%d num_lines=%d\n", __func__, cmode, dpi, num_lines);
     completion_watch watch;
     open_sensor(cmode, dpi);
-    pictest_run run;
-    open_output(cmode, num_lines, run);
+    const pictest_run run = open_output(cmode, num_lines);
     if (cmode == SCAN_CMODE_COLOR)
         sccplite_acyc_run();
     else
@@ -262,7 +262,7 @@ SCANERR scantest_run_finger_test()
     }
     std::int32_t cmode = 0;
     scands_get_or_default("fingertest_cmode", cmode, SCAN_CMODE_MONO);
-    cmode &= 0xFF;
+    cmode &= 0xFF;  // a scan_cmode has 8 bits
     if (cmode != SCAN_CMODE_MONO && cmode != SCAN_CMODE_COLOR) {
         scanlog_print1("%s ignoring bad scands cmode value %d; finger test not started\n", __func__,
                        cmode);
