@@ -57,6 +57,17 @@ void load(const read_channel &channel, rows upper, rows lower = {})
     ++piems_running_strips(channel.ch);
 }
 
+// Loads the strip from the buffer that holds its first row and the one that holds its last. They
+// may be the same.
+void load_from(const read_channel &channel, const icebuf &upper, const icebuf &lower)
+{
+    if (&upper == &lower)
+        load(channel, rows_of(upper, channel.first(), channel.ms.dma_strip_size));
+    else
+        load(channel, rows_of(upper, channel.first(), end_of(upper) - channel.first()),
+             rows_of(lower, lower.base_row, channel.last() - lower.base_row + 1));
+}
+
 icebuf *take(const read_channel &channel)
 {
     icebuf *buffer = piems_take_ready(channel.side, channel.ch.channel);
@@ -150,14 +161,9 @@ bool load_strip(const read_channel &channel)
         ms->next_row += rows - static_cast<std::int32_t>(lower->num_rows);
         lower->num_rows = static_cast<std::uint32_t>(rows);
     }
-    if (upper == lower) {
-        load(channel, rows_of(*upper, channel.first(), ms->dma_strip_size));
-    } else {
-        DBG_ASSERT_TEXT("leftbuf->base_row+leftbuf->num_rows == rightbuf->base_row",
-                        end_of(*upper) == lower->base_row);
-        load(channel, rows_of(*upper, channel.first(), end_of(*upper) - channel.first()),
-             rows_of(*lower, lower->base_row, channel.last() - lower->base_row + 1));
-    }
+    DBG_ASSERT_TEXT("leftbuf->base_row+leftbuf->num_rows == rightbuf->base_row",
+                    upper == lower || end_of(*upper) == lower->base_row);
+    load_from(channel, *upper, *lower);
     piems_retire(channel.side, channel.ch.channel, buffers_kept);
     return true;
 }
@@ -211,11 +217,7 @@ bool load_final_strip(const read_channel &channel)
             lower = &pad_below(channel, *upper);
         }
     }
-    if (upper == lower)
-        load(channel, rows_of(*upper, channel.first(), channel.ms.dma_strip_size));
-    else
-        load(channel, rows_of(*upper, channel.first(), end_of(*upper) - channel.first()),
-             rows_of(*lower, lower->base_row, channel.last() - lower->base_row + 1));
+    load_from(channel, *upper, *lower);
     channel.ms.final_loaded = true;
     return true;
 }

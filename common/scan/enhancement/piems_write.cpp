@@ -64,7 +64,8 @@ std::int32_t rows_too_many(const piems_strip_state &ms, std::int32_t expected_ro
     return produced - expected;
 }
 
-// Takes the rows below the page off the last buffers. A buffer without others is ready again.
+// Takes the rows below the page off the last buffers. A buffer that has no other rows becomes ready
+// again.
 void trim(piems_side &side, std::uint8_t channel)
 {
     ice_dma_channel &ch = side.mm.channels[channel];

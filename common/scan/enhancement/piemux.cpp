@@ -18,10 +18,10 @@ struct piemux_channel {
     std::uint8_t channel;  // the sensor that it serves
     ATLISTENTRY readies;   // wait for PIE
     std::int32_t num_readies;
-    std::int32_t use_count;             // read strips since it got PIE
-    std::int32_t idle_add, active_add;  // these three are counted for piemux_dump() alone
-    std::int32_t stalls;
+    std::int32_t use_count;  // read strips since it got PIE
     pie_xy_context context;
+    // For piemux_dump() alone.
+    std::int32_t idle_add, active_add, stalls;
 };
 
 constexpr std::int32_t time_slice = 10;  // in read strips
@@ -29,7 +29,8 @@ constexpr std::int32_t time_slice = 10;  // in read strips
 struct {
     piemux_channel channels[2];
     piemux_channel *active_ch;  // null: the multiplexer is closed
-    std::int32_t swaps, swap_fails, scheds, add_readies, tsexpire;  // for the dump, too
+    // For piemux_dump() alone.
+    std::int32_t swaps, swap_fails, scheds, add_readies, tsexpire;
 } mux;
 
 void piemux_chan_reset(piemux_channel *ch, std::uint8_t channel)
@@ -195,9 +196,8 @@ SCANERR piemux_schedule()
     if (!mux.active_ch)
         return SCANERR_NONE;
     ++mux.scheds;
-    // A sensor whose page is finished doesn't use up its turn, and needs no other.
-    if (!has_work(other_channel()) ||
-        (mux.active_ch->use_count <= time_slice && has_work(*mux.active_ch)))
+    const bool turn_is_over = mux.active_ch->use_count > time_slice || !has_work(*mux.active_ch);
+    if (!turn_is_over || !has_work(other_channel()))
         return SCANERR_NO_ENTRY;
     swap_channels();
     ++mux.tsexpire;

@@ -28,7 +28,7 @@ void retire(stripdma &sd)
         DBG_ASSERT_TEXT("stripdma->num_pending >=0", sd.num_pending >= 0);
         sd.bottom->mask = 0;
         sd.bottom = sd.bottom->next;
-        if (sd.top->next->mask == 0 && !sd.stall)
+        if (!sd.stall)
             sd.top = sd.top->next;
     }
 }

@@ -17,11 +17,11 @@ struct stripdma_slot {
 
 struct stripdma {
     char name[13];
-    std::span<stripdma_slot> slots;  // a ring
-    std::int32_t num_pending;        // strips begun and not done
-    std::uint32_t strip_complete_mask;
-    bool stall;             // no strip may begin
-    std::int32_t dupstall;  // further requests to stall
+    std::span<stripdma_slot> slots;     // a ring
+    std::int32_t num_pending;           // strips begun and not done
+    std::uint32_t strip_complete_mask;  // the channels that a strip needs
+    bool stall;                         // no strip may begin
+    std::int32_t dupstall;              // further requests to stall
     stripdma_slot *bottom;
     stripdma_slot *top;  // behind the window
 };

@@ -22,31 +22,32 @@ enum afe_register : std::uint32_t {
     reg_gains = 40,    // the same
 };
 constexpr std::uint32_t grey_mode = 21;
-constexpr std::uint32_t first_offset = 144, first_gain = 216;  // an offset of 1280, a gain of 3
+// The chip's codes for an offset of 1280 and a gain of 3.
+constexpr std::uint32_t initial_offset = 144, initial_gain = 216;
 
 // Nobody knows what the bits of the set-up registers and of the mode do.
 constexpr struct {
     std::uint32_t number, value;
 } setup[] = {
-    {HT82V42_REG_SETUP1, 125},       {HT82V42_REG_SETUP2, 11},
-    {HT82V42_REG_SETUP3, 31},        {reg_mode, 5},
-    {HT82V42_REG_SETUP5, 0},         {reg_9, 0},
-    {reg_offsets, first_offset},     {reg_offsets + 1, first_offset},
-    {reg_offsets + 2, first_offset}, {reg_offsets + 3, first_offset},
-    {reg_gains, first_gain},         {reg_gains + 1, first_gain},
-    {reg_gains + 2, first_gain},     {reg_gains + 3, first_gain},
+    {HT82V42_REG_SETUP1, 125},         {HT82V42_REG_SETUP2, 11},
+    {HT82V42_REG_SETUP3, 31},          {reg_mode, 5},
+    {HT82V42_REG_SETUP5, 0},           {reg_9, 0},
+    {reg_offsets, initial_offset},     {reg_offsets + 1, initial_offset},
+    {reg_offsets + 2, initial_offset}, {reg_offsets + 3, initial_offset},
+    {reg_gains, initial_gain},         {reg_gains + 1, initial_gain},
+    {reg_gains + 2, initial_gain},     {reg_gains + 3, initial_gain},
 };
 
 constexpr afe_info_t afe_info = {.bits = 16, .flag = 0};
 constexpr afe_offset_conf_t offset_conf = {
     .offset_divisor = 80, .offset_zero_code = 128, .offset_max_code = 255};
 
-void write_colours(unsigned device, std::uint32_t first, std::uint32_t red, std::uint32_t green,
-                   std::uint32_t blue)
+void write_colours(unsigned device, std::uint32_t red_register, std::uint32_t red,
+                   std::uint32_t green, std::uint32_t blue)
 {
-    afe_write_reg(device, first, red & 0xFF);
-    afe_write_reg(device, first + 1, green & 0xFF);
-    afe_write_reg(device, first + 2, blue & 0xFF);
+    afe_write_reg(device, red_register, red & 0xFF);
+    afe_write_reg(device, red_register + 1, green & 0xFF);
+    afe_write_reg(device, red_register + 2, blue & 0xFF);
 }
 
 // The amplifier's gain is 186 / (278 - code). In double precision alone, gains of 155, 310 and 620%

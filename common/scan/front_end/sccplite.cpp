@@ -11,12 +11,25 @@ namespace {
 constexpr std::uint32_t base = 0xF8180000;
 enum sccplite_register : std::uint32_t {
     BPTR0 = 0x000,
+    BPTR1 = 0x004,
+    GEN0 = 0x008,
+    GEN1 = 0x00C,
+    GEN2 = 0x010,
+    GEN3 = 0x014,
+    GEN4 = 0x018,
+    GEN5 = 0x01C,
+    STACK = 0x020,
+    MODE = 0x024,
     GPIO_OE = 0x028,
+    GPIO_O = 0x02C,
+    GPIO_I = 0x030,
     TRIG = 0x034,
     INT = 0x038,
     PAR = 0x03C,
     CPU_CTRL = 0x100,
     IPTR = 0x104,
+    CINST = 0x108,
+    DEBUG_IADDR = 0x10C,
     SRAM = 0x1000,
 };
 
@@ -33,13 +46,13 @@ constexpr std::uint32_t no_operation = 0x1200;
 
 constexpr struct {
     const char *name;
-    std::uint32_t offset;
+    sccplite_register offset;
 } dumped[] = {
-    {"BPTR0", 0x000},    {"BPTR1", 0x004}, {"GEN0", 0x008},    {"GEN1", 0x00C},
-    {"GEN2", 0x010},     {"GEN3", 0x014},  {"GEN4", 0x018},    {"GEN5", 0x01C},
-    {"STACK", 0x020},    {"MODE", 0x024},  {"GPIO_OE", 0x028}, {"GPIO_O", 0x02C},
-    {"GPIO_I", 0x030},   {"TRIG", 0x034},  {"INT", 0x038},     {"PAR", 0x03C},
-    {"CPU_CTRL", 0x100}, {"IPTR", 0x104},  {"CINST", 0x108},   {"DEBUG_IADDR", 0x10C},
+    {"BPTR0", BPTR0},       {"BPTR1", BPTR1}, {"GEN0", GEN0},       {"GEN1", GEN1},
+    {"GEN2", GEN2},         {"GEN3", GEN3},   {"GEN4", GEN4},       {"GEN5", GEN5},
+    {"STACK", STACK},       {"MODE", MODE},   {"GPIO_OE", GPIO_OE}, {"GPIO_O", GPIO_O},
+    {"GPIO_I", GPIO_I},     {"TRIG", TRIG},   {"INT", INT},         {"PAR", PAR},
+    {"CPU_CTRL", CPU_CTRL}, {"IPTR", IPTR},   {"CINST", CINST},     {"DEBUG_IADDR", DEBUG_IADDR},
 };
 constexpr unsigned dumped_a_line = 5;
 

@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::uint32_t most_rows = 3507;     // of an A4 page at 300 dpi
 constexpr std::uint32_t longest_row = 65535;  // in bytes
-constexpr std::uint32_t memory_patience_seconds = 5;
+constexpr std::uint32_t memory_retry_seconds = 5;
 
 using rgb = std::array<std::uint8_t, 3>;
 constexpr rgb strip_colours[] = {{255, 0, 0},   {0, 255, 0},   {0, 0, 255},
@@ -145,8 +145,8 @@ SCANERR send_strips(const fake_page &page)
         std::uint8_t *data = alloc_strip(page, strip, num_rows, last);
         if (!data) {
             scanlog_print1("%s sleep %d waiting for memory\n", "fakescan_run",
-                           memory_patience_seconds);
-            scos_sleep(memory_patience_seconds);
+                           memory_retry_seconds);
+            scos_sleep(memory_retry_seconds);
             continue;
         }
         scan_rows rows{.data = data,

@@ -61,11 +61,11 @@ void scanman_publish_idle()
         return publish_fault(adf_error_cover_open, SCANMAN_ADF_COVER_OPEN, "[ADF]COVER_OPEN_ERR\n");
     if (scanplat_has_adf() && adf_get_paper_in_path())
         return publish_fault(adf_error_jam, SCANMAN_ADF_PAPER_JAM, "[ADF]PAPER_JAM_ERR\n");
-    if (!scanman_feeder_has_error())
-        scanman_obs_set_status(SCANMAN_IDLE);
     // A sheet that wasn't picked holds back SCANMAN_IDLE only this once.
     if (scanman_feeder_has_error())
         adf_error_set(adf_error_mispick, false);
+    else
+        scanman_obs_set_status(SCANMAN_IDLE);
 }
 
 bool scanman_publish_adf_event(std::uint8_t event, std::uint32_t value)

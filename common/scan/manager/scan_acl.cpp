@@ -26,19 +26,18 @@ constexpr std::uint32_t ping = 0x70696E67;  // "ping"
 // The first parameter of acl_scan_service.
 enum scan_service : std::uint32_t { service_ping = 0, service_get_shading_table = 1 };
 
-struct request {
-    std::uint16_t code;
-    std::uint32_t p1, p2, p3;  // the parameters
+struct parameters {
+    std::uint32_t p1, p2, p3;
 };
 
-request scan_acl_cast_request(const char *who, const std::uint8_t *block)
+parameters scan_acl_cast_request(const char *who, const std::uint8_t *block)
 {
     byte_reader fields{{block, acl_block_size}};
     fields.skip(sizeof acl_prefix);
     std::uint16_t code = fields.be16();
     std::uint32_t p1 = fields.be32(), p2 = fields.be32(), p3 = fields.be32();
     scanlog_print2("%s cmd=%#02x p1=%u p2=%u p3=%u\n", who, code, p1, p2, p3);
-    return {code, p1, p2, p3};
+    return {p1, p2, p3};
 }
 
 // Sends a response. Its results have a word at byte 8: an error when the command wasn't done.
@@ -117,11 +116,11 @@ int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
 
 int serve(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
-    request request = scan_acl_cast_request("scan_acl_service", block);
-    if (request.p1 == service_ping)
+    const auto [service, dpi, cmode] = scan_acl_cast_request("scan_acl_service", block);
+    if (service == service_ping)
         return scan_acl_ping(pipe);
-    if (request.p1 == service_get_shading_table)
-        return scan_acl_get_pdlut(pipe, request.p2, request.p3);
+    if (service == service_get_shading_table)
+        return scan_acl_get_pdlut(pipe, dpi, cmode);
     return fail(pipe, acl_scan_service, SCANERR_INVALID_PARAM);
 }
 
@@ -130,8 +129,8 @@ int scan_acl_cal_scanner(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     // The kinds of calibration that a host may ask for.
     static constexpr std::uint32_t types[] = {1, 2, 3, 4, 9, 10, 11, 12};
-    request request = scan_acl_cast_request("scan_acl_cal_scanner", block);
-    bool is_type = std::ranges::find(types, request.p2) != std::end(types);
+    const std::uint32_t type = scan_acl_cast_request("scan_acl_cal_scanner", block).p2;
+    bool is_type = std::ranges::find(types, type) != std::end(types);
     return fail(pipe, acl_cal_scanner, is_type ? SCANERR_NOT_IMPLEMENTED : SCANERR_INVALID_PARAM);
 }
 

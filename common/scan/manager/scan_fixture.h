@@ -39,6 +39,7 @@ struct scanned_page {
 class test_scan_client {
 public:
     static constexpr MODULE_ID id = SCANPARSEID;
+    static constexpr std::uint32_t patience_ticks = 60 * TX_TICKS_PER_SECOND;
 
     test_scan_client()
     {
@@ -61,11 +62,11 @@ public:
         return message.msgType;
     }
 
-    // Returns false when no message comes for a minute of the board's time.
+    // Returns false when no message comes for `patience_ticks`.
     [[nodiscard]] bool wait_for(std::uint32_t type)
     {
         for (;;) {
-            std::uint32_t received = step(60 * TX_TICKS_PER_SECOND);
+            std::uint32_t received = step(patience_ticks);
             if (received == type || received == 0)
                 return received == type;
         }
@@ -80,13 +81,16 @@ public:
         ask_for_scanner();
         EXPECT_TRUE(wait_for(MSG_ACKRECIPE));
         start(settings);
-        while (!returned && !was_cancelled)
-            DBG_ASSERT_TEXT("the scan goes on", step(60 * TX_TICKS_PER_SECOND) != 0);
-        if (returned) {
-            finish();
-            return_grant();
+        while (!returned && !was_cancelled) {
+            std::uint32_t received = step(patience_ticks);
+            DBG_ASSERT_TEXT("the scan goes on", received != 0);
         }
-        return std::exchange(returned, nullptr);
+        if (!returned)
+            return false;
+        finish();
+        return_grant();
+        returned = nullptr;
+        return true;
     }
 
     void return_grant()

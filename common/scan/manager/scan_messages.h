@@ -58,7 +58,8 @@ scan_rows scan_rows_of(const MESSAGE &message);
 MESSAGE scan_message_of(const scan_page_size &size);
 MESSAGE scan_message_of(const scan_rows &rows);
 
-// Lends the scanvar to the scan manager, and gives the scanner back.
 struct scanvar;
+// Starts a scan, and lends its settings to the scan manager.
 void scan_send_job_start(MODULE_ID client, scanvar *settings);
+// Gives the scanner back.
 void scan_send_job_end(MODULE_ID client);

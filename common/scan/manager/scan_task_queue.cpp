@@ -32,7 +32,7 @@ struct {
     ATLISTENTRY free, ready;
     int num_free, num_ready;
     scan_request *running;
-    std::uint32_t next_id;
+    std::uint32_t last_id;
     scos_sem lock;
     scos_sem ready_signal;  // posted for each request, also when there was no room for it
 } task_queue;
@@ -63,9 +63,9 @@ SCANERR add(const scan_msg_t &message, std::uint32_t &id)
     if (!request)
         return SCANERR_OUT_OF_MEMORY;
     --task_queue.num_free;
-    if (++task_queue.next_id == 0)
-        ++task_queue.next_id;
-    id = request->id = task_queue.next_id;
+    if (++task_queue.last_id == 0)
+        ++task_queue.last_id;
+    id = request->id = task_queue.last_id;
     request->message = message;
     ATInsertTailList(&task_queue.ready, &request->node);
     ++task_queue.num_ready;

@@ -1,5 +1,5 @@
 // scanlib_msg.cpp: the messages of a scan, packed and unpacked.
-#include <utility>
+#include <bit>
 
 #include "common/base/debug/assert.h"
 #include "common/scan/manager/scan_messages.h"
@@ -21,9 +21,7 @@ void send(MESSAGE message, scan_msg_type type)
 
 bool is_depth(std::uint32_t bits_per_pixel)
 {
-    return (bits_per_pixel <= 32 && (bits_per_pixel & (bits_per_pixel - 1)) == 0 &&
-            bits_per_pixel > 0) ||
-           bits_per_pixel == 24;
+    return bits_per_pixel == 24 || (std::has_single_bit(bits_per_pixel) && bits_per_pixel <= 32);
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ void handle_resources(const MESSAGE &message)
     scanlog_print2("%s src=%d dst=%d\n", "scanman_task", scanman.grant->source,
                    scanman.grant->destination);
     scanman_state_transition(SMSTATE_RESOURCED);
-    scanman.page_count = 0;
+    scanman.page_messages = 0;
 }
 
 void handle_ackrecipe(const MESSAGE &)
@@ -295,7 +295,7 @@ SCANERR scanman_get_failure()
 
 std::uint32_t scanman_get_page_count()
 {
-    return scanman.page_count;
+    return scanman.page_messages;
 }
 
 void scanman_set_comm_error(bool lost)

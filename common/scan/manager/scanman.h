@@ -41,8 +41,8 @@ std::uint32_t scanman_get_failed_job();
 // Why it did. SCANERR_NONE: the scan task didn't report it.
 SCANERR scanman_get_failure();
 
-// How often the current job's client was told of a scan's size or of a page's start: 2 with the
-// first page.
+// Counts messages, not pages: how often the current job's client was told of a scan's size or of a
+// page's start. 0: the job has scanned nothing yet.
 std::uint32_t scanman_get_page_count();
 
 // Scan to host sets it after it has lost its host. Of the manager's states, only idle is then

@@ -50,9 +50,6 @@ scanman_obs_status scanmanobs_get_status()
 
 int scanman_obs_register_log_observer()
 {
-    Observer_t *observer = observer_create(SCANMAN_OBSERVER_ID, scanman_obs_navel_callback);
-    if (!observer)
-        return -1;
-    scanman_obs_attach(observer);
+    scanman_obs_attach(observer_create(SCANMAN_OBSERVER_ID, scanman_obs_navel_callback));
     return 0;
 }

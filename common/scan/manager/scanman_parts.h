@@ -19,14 +19,13 @@ struct px_queue;
 struct scan_manager {
     px_queue *mailbox;
     smstate g_curr_state;
-    bool cancel_reported;   // the job is being cancelled, and no longer published as running
-    bool comm_error;        // the host is lost; scan to host changes it
-    job_resources *grant;   // null: no job has the scanner
-    scanvar *sv;            // of the newest scan
-    scanvar *cached_sv;     // of the next, until the scan task is ready
-    std::uint32_t task_id;  // of the newest scan's request to the scan task
-    // Messages about a scan's size and a page's start: see scanman_get_page_count().
-    std::uint32_t page_count;
+    bool cancel_reported;         // the job is being cancelled, and no longer published as running
+    bool comm_error;              // the host is lost; scan to host changes it
+    job_resources *grant;         // null: no job has the scanner
+    scanvar *sv;                  // of the newest scan
+    scanvar *cached_sv;           // of the next, until the scan task is ready
+    std::uint32_t task_id;        // of the newest scan's request to the scan task
+    std::uint32_t page_messages;  // see scanman_get_page_count()
     std::uint32_t failed_job;
     SCANERR failure;
     // When scanman_ask_for_job() last refused, in ticks. Any thread that asks changes it.

@@ -99,16 +99,16 @@ void handle_scan_size(const MESSAGE &message)
     scanlog_print2("scanman received scansize in state=%d\n", scanman.g_curr_state);
     check_scanning();
     forward(message, MSG_SCAN_SIZE);
-    ++scanman.page_count;
+    ++scanman.page_messages;
 }
 
 void handle_page_start(const MESSAGE &message)
 {
-    scanlog_print2("scanman received pagestart at pages:%d, state=%d\n", scanman.page_count,
+    scanlog_print2("scanman received pagestart at pages:%d, state=%d\n", scanman.page_messages,
                    scanman.g_curr_state);
     check_scanning();
     forward(message, MSG_SCAN_PAGESTART);
-    ++scanman.page_count;
+    ++scanman.page_messages;
 }
 
 void handle_plane_data(const MESSAGE &message)
@@ -122,8 +122,10 @@ void handle_page_end(const MESSAGE &message)
     scanlog_print2("scanman received pageend in state=%d\n", scanman.g_curr_state);
     check_scanning();
     forward(message, MSG_SCAN_PAGEEND);
-    scan_page_counts &pages = scanman.new_pages;
-    ++(scanman.sv->doc_src == SCAN_DOC_FLATBED ? pages.flatbed : pages.feeder);
+    if (scanman.sv->doc_src == SCAN_DOC_FLATBED)
+        ++scanman.new_pages.flatbed;
+    else
+        ++scanman.new_pages.feeder;
 }
 
 void handle_scan_end(const MESSAGE &message)

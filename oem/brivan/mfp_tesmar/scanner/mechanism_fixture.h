@@ -180,7 +180,7 @@ protected:
             add_rows(rows);
         scan_cmdq_launch();
         if (wanted.launches_late) {
-            scanman.page_count = 2;  // as the scan manager may do meanwhile
+            scanman.page_messages = 2;  // as the scan manager may do meanwhile
             add_rows(rows);
         }
         const SCANERR scerr = follow_scan(wanted);
