@@ -159,14 +159,13 @@ bool copyapp_start_id_job()
 
 bool copyapp_id_copy_start_job()
 {
-    // Cards are straightened in the machines of this country only.
-    constexpr std::uint8_t country_with_deskew = 14;  // China
+    // Cards are straightened in China's machines only.
     std::uint8_t country = 0;
     plat_get_country_code(&country);
     copy_choice choice = current_choice();
     choice.kind = copy_kind_id_card;
     COPY_LOG(2, "copyapp Starting an ID Copy...\n");
-    if (choice.conf.auto_deskew && country == country_with_deskew)
+    if (choice.conf.auto_deskew && country == country_china)
         return copyapp_start_id_job();
     if (choice.conf.auto_deskew)
         copyapp_set_fp_auto_deskew(0);

@@ -20,7 +20,7 @@ struct {
     void (*ready_listener)() = nullptr;
     bool read_pending = false;
     bool interpreter_busy = false;  // it hasn't taken up the job yet
-    std::uint32_t read = 0;
+    std::uint32_t bytes_read = 0;
 } collector;
 
 void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t language_index)
@@ -115,7 +115,7 @@ void ipage_set_ready_listener(void (*listener)())
 
 void ipage_signal_ready()
 {
-    collector.read = 0;
+    collector.bytes_read = 0;
     collector.interpreter_busy = ipage_page_count > 0;  // a job without pages is never taken up
     collector.read_pending = true;
     LOG_LINE(print_log_id, LOG_NOTICE,
@@ -133,9 +133,9 @@ std::int32_t ipage_read_page_data(void *buffer, std::int32_t maximum)
 {
     ipage_writer &writer = collector.writer;
     std::uint32_t count =
-        std::min(static_cast<std::uint32_t>(maximum), writer.used - collector.read);
-    std::memcpy(buffer, writer.buffer + collector.read, count);
-    collector.read += count;
+        std::min(static_cast<std::uint32_t>(maximum), writer.used - collector.bytes_read);
+    std::memcpy(buffer, writer.buffer + collector.bytes_read, count);
+    collector.bytes_read += count;
     if (count < static_cast<std::uint32_t>(maximum)) {
         collector.read_pending = false;
         free_buffer();

@@ -21,10 +21,11 @@ int ipage_append_file(ipage_writer &writer, const char *path)
     if (file < 0)
         return -1;
     gloss_stat_t status{};
-    writer.failed |= gloss_fstat(file, &status) != 0;
+    if (gloss_fstat(file, &status) != 0)
+        writer.failed = true;
     std::span<std::uint8_t> room = ipage_reserve(writer, status.size);
-    if (!room.empty())
-        writer.failed = gloss_read(file, room.data(), status.size) != std::ssize(room);
+    if (!room.empty() && gloss_read(file, room.data(), status.size) != std::ssize(room))
+        writer.failed = true;
     gloss_close(file);
     return static_cast<int>(status.size);
 }

@@ -32,20 +32,20 @@ struct {
 // --- languages
 
 struct country_language {
-    std::uint8_t country_code;
+    std::uint8_t country_code;  // a plat_country
     ipage_language language;
     const char *name;
 };
 constexpr country_language languages[] = {
-    {ipage_country_china, ipage_chinese, "simple Chinese"},
-    {29, ipage_french, "French"},
-    {30, ipage_german, "German"},
-    {43, ipage_italian, "Italian"},
-    {44, ipage_japanese, "Japanese"},
-    {74, ipage_russian, "Russian"},
-    {82, ipage_spanish, "Spanish"},
-    {88, ipage_traditional_chinese, "Traditional Chinese"},
-    {91, ipage_turkish, "Turkey"},
+    {country_china, ipage_chinese, "simple Chinese"},
+    {country_france, ipage_french, "French"},
+    {country_germany, ipage_german, "German"},
+    {country_italy, ipage_italian, "Italian"},
+    {country_japan, ipage_japanese, "Japanese"},
+    {country_russia, ipage_russian, "Russian"},
+    {country_spain, ipage_spanish, "Spanish"},
+    {country_taiwan, ipage_traditional_chinese, "Traditional Chinese"},
+    {country_turkey, ipage_turkish, "Turkey"},
 };
 
 country_language language_of(std::uint8_t country_code)

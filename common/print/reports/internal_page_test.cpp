@@ -54,7 +54,7 @@ TEST_F(Reports, come_out_whole_in_both_languages)
     // thick rule under their head: see writer/frame.cpp.
     constexpr unsigned origin = 96, within_thick_rule = 566;
     for (bool is_chinese : {false, true}) {
-        plat_set_country_code(is_chinese ? ipage_country_china : country_taiwan);
+        plat_set_country_code(is_chinese ? country_china : country_with_english_reports);
         for (const auto &report : reports) {
             ASSERT_EQ(print(report.type), report.pages);
             for (const machine::sheet &sheet : sheets) {

@@ -24,8 +24,8 @@
 #include "testing/host_tool.h"
 #include "testing/settings_store.h"
 
-// Reports are in Chinese in China (ipage_country_china), and in English here.
-constexpr std::uint8_t country_taiwan = 88;
+// Only China's reports are in Chinese.
+constexpr plat_country country_with_english_reports = country_taiwan;
 
 // Where a row of settings stands. The first in a section is row 0.
 constexpr int settings_row_y(int section_y, int row)
@@ -81,10 +81,14 @@ private:
         using enum xl_type;
         const xl_type type{tag};
         const bool is_array = type >= ubyte_array && type < ubyte_xy;
-        values elements(is_array            ? read_value(in_.u8())[0]
-                        : type >= ubyte_box ? 4
-                        : type >= ubyte_xy  ? 2
-                                            : 1);
+        std::size_t count = 1;
+        if (is_array)
+            count = read_value(in_.u8())[0];
+        else if (type >= ubyte_box)
+            count = 4;
+        else if (type >= ubyte_xy)
+            count = 2;
+        values elements(count);
         const auto element_type = static_cast<xl_type>(static_cast<int>(ubyte) | (tag & 7));
         const bool has_16_bits = element_type == uint16 || element_type == sint16;
         for (std::uint32_t &element : elements)
@@ -95,9 +99,8 @@ private:
     void read_token(std::uint8_t tag)
     {
         if (!is_in_stream_) {
-            is_in_stream_ = tag == ')';
-            while (is_in_stream_ && in_.u8() != '\n') {
-            }
+            if (tag == ')')
+                begin_stream();
         } else if (tag == xl_attribute_tag) {
             attributes_[xl_attr{in_.u8()}] = value_;
         } else if (tag == xl_long_data_tag || tag == xl_short_data_tag) {
@@ -111,6 +114,14 @@ private:
         } else if (xl_op{tag} == xl_op::EndSession) {
             is_in_stream_ = false;
         }
+    }
+
+    // Skips the rest of the stream's header, a line that begins with ")".
+    void begin_stream()
+    {
+        while (in_.u8() != '\n') {
+        }
+        is_in_stream_ = true;
     }
 
     text_run current_run()

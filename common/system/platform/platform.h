@@ -43,8 +43,16 @@ void plat_build_1284_device_id();
 
 // --- what the machine has
 
-// The series that the model belongs to: a machine_series of
-// oem/brivan/common/platform/machine_config.h.
+// The machine's type is the series that its model belongs to.
+enum machine_series : std::uint8_t {
+    series_k4300 = 50,
+    series_k4100 = 51,
+    series_k4150 = 52,
+    series_ks4000 = 53,
+    series_ks4150 = 54,
+    series_k4200 = 100,
+    series_ks4200 = 101,
+};
 std::uint8_t plat_get_machine_type();
 
 // These return 1 for yes, 0 for no.
@@ -86,9 +94,33 @@ int plat_set_wifi_region(const std::uint8_t *code);
 int plat_get_wifi_wws(std::uint8_t *world_wide_safe);
 int plat_set_wifi_wws(const std::uint8_t *world_wide_safe);
 
-// --- countries, by the maker's own codes: see oem/brivan/common/platform/countries.cpp
+// --- countries
 
-// 0xFF stands for no country. A machine begins with 14, China.
+// The maker's own codes. They are stored, and also choose the language of panel and reports, and
+// the radio channels.
+enum plat_country : std::uint8_t {
+    country_like_japan = 7,  // another one with its radio channels
+    country_canada = 11,
+    country_china = 14,
+    country_other = 25,  // in English
+    country_france = 29,
+    country_germany = 30,
+    country_israel = 42,
+    country_italy = 43,
+    country_japan = 44,
+    country_norway = 64,
+    country_portugal = 72,
+    country_russia = 74,
+    country_like_canada = 77,  // another one with its radio channels
+    country_spain = 82,
+    country_sweden = 85,
+    country_taiwan = 88,
+    country_turkey = 91,
+    country_arabic = 92,  // all Arabic countries
+    country_united_states = 95,
+};
+
+// A plat_country, or 0xFF for no country. A machine begins with China.
 int plat_get_country_code(std::uint8_t *code);
 // The country that the panel and the reports go by: the same one, once a country was chosen.
 int plat_get_oem_country_code(std::uint8_t *code);
@@ -96,7 +128,9 @@ int plat_get_oem_country_code(std::uint8_t *code);
 int plat_set_country_code(std::uint8_t code);
 // The paper that is usual in the machine's country, as a media size code.
 int plat_get_country_media_size(std::uint16_t *size);
-int plat_get_region(std::uint8_t *region);  // 1: Europe; others count as elsewhere
+
+constexpr std::uint8_t plat_region_europe = 1;  // all others count as elsewhere
+int plat_get_region(std::uint8_t *region);
 
 // --- other settings
 
@@ -119,7 +153,7 @@ struct oem_settings_record {
     std::uint16_t auto_off_condition = AUTO_OFF_NOT_CONNECTED;
     std::uint16_t auto_off_delay = 240;  // in minutes, 0: never
     std::uint8_t spare_4[2] = {};
-    std::uint8_t country_code = 25;  // English, until a country is chosen
+    std::uint8_t country_code = country_other;  // until one is chosen
     std::uint8_t spare_7 = 0;
     std::uint8_t spare_8 = 0;
     std::uint8_t spare_9[7] = {};

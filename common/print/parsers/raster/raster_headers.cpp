@@ -17,11 +17,9 @@ struct format_row {
 };
 
 constexpr format_row urf_formats[] = {
-    {0, 8, pixel_format::grey},  // sGray
-    {1, 24, pixel_format::rgb},  // sRGB
-    {3, 24, pixel_format::rgb},  // Adobe RGB
-    {4, 8, pixel_format::grey},  // device grey
-    {5, 24, pixel_format::rgb},  // device RGB
+    {urf_sgray, 8, pixel_format::grey},      {urf_srgb, 24, pixel_format::rgb},
+    {urf_adobe_rgb, 24, pixel_format::rgb},  {urf_device_gray, 8, pixel_format::grey},
+    {urf_device_rgb, 24, pixel_format::rgb},
 };
 
 constexpr format_row cups_formats[] = {
@@ -64,13 +62,13 @@ std::optional<raster_page> page_of(parser_job &job, const header_fields &fields,
     if (std::max(width, height) > page_feeder_most_pixels)
         return refuse(job, print_end_unsupported, "a page is too large");
 
-    dot_size page{to_dots(width, dpi_x), to_dots(height, dpi_y)};
+    dot_size size{to_dots(width, dpi_x), to_dots(height, dpi_y)};
     for (const format_row &row : formats) {
         if (row.color_space == color_space && row.bits == bits)
             return raster_page{.format = row.format,
                                .pixels = {width, height},
-                               .page = page,
-                               .image = {0, 0, page.width, page.height}};
+                               .size = size,
+                               .image = {0, 0, size.width, size.height}};
     }
     return refuse(job, print_end_unsupported, "a colour space or depth that can't be printed");
 }
@@ -115,7 +113,7 @@ void add_margins(raster_page &page, const cups_header &header)
     if (whole.width > 0 && whole.height > 0 && image.top >= 0 &&
         image.left + image.width <= whole.width + rounding &&
         image.top + image.height <= whole.height + rounding) {
-        page.page = whole;
+        page.size = whole;
         page.image = image;
     }
 }

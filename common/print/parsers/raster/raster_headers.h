@@ -37,6 +37,13 @@ enum offset : std::size_t {
 }  // namespace cups_field
 
 // The colour spaces that can be printed.
+enum urf_color_space : std::uint8_t {
+    urf_sgray = 0,
+    urf_srgb = 1,
+    urf_adobe_rgb = 3,
+    urf_device_gray = 4,
+    urf_device_rgb = 5,
+};
 enum cups_color_space : std::uint32_t {
     cups_white = 0,  // grey; 0 is black
     cups_rgb = 1,
@@ -49,7 +56,7 @@ enum cups_color_space : std::uint32_t {
 struct raster_page {
     pixel_format format;
     dot_size pixels;
-    dot_size page;   // in the engine's dots
+    dot_size size;   // in the engine's dots
     dot_rect image;  // where the pixels lie on the page
     document_copies copies;
 

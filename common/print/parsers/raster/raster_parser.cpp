@@ -59,7 +59,7 @@ bool print_page(parser_job &job, const raster_kind &kind)
                                           : cups_read_header(job, header, kind.is_big_endian);
     if (!page)
         return false;
-    page_layout layout = layout_host_page(page->page, page->image, job.ticket());
+    page_layout layout = layout_host_page(page->size, page->image, job.ticket());
     if (layout.visible().is_empty())
         return job.fail(print_end_unsupported, "a page lies outside the printable area");
 
@@ -77,18 +77,22 @@ bool is_padding(const raster_kind &kind, bool is_pwg, std::uint8_t byte)
 {
     if (byte > ' ' || byte == universal_exit_language[0])
         return false;
-    return kind.is_urf ? byte % 8 != 0 || byte == 0 || byte == ' ' : is_pwg || byte != 0;
+    if (kind.is_urf) {
+        const bool is_depth = byte == 8 || byte == 16 || byte == 24;
+        return !is_depth;
+    }
+    return is_pwg || byte != 0;
 }
 
-// Returns whether nothing else has come. Otherwise it is another page or job, or the data is
-// damaged. However much there is, no more is skipped than the buffer holds.
+// Returns whether something else has come: another page or job, or damaged data. However much
+// padding there is, no more is skipped than the buffer holds.
 bool skip_padding(parser_input &input, const raster_kind &kind, bool is_pwg)
 {
     auto is_skipped = [&](std::uint8_t byte) { return is_padding(kind, is_pwg, byte); };
     const byte_span arrived = input.peek_arrived();
     const auto count = std::ranges::find_if_not(arrived, is_skipped) - arrived.begin();
     input.skip(static_cast<std::uint32_t>(count));
-    return !input.has_more() || is_skipped(input.peek(1)[0]);
+    return input.has_more() && !is_skipped(input.peek(1)[0]);
 }
 
 // Whether a page follows, and not text, such as a banner. The second byte of a URF page is a small
@@ -107,22 +111,35 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
 {
     parser_input &input = job.input();
     const bool is_pwg = input.starts_with(pwg_name);
+    bool may_be_over = false;
+    bool must_go_on = true;
     for (std::uint32_t pages = 0;; ++pages) {
-        bool may_be_over = pages > 0 && pages >= announced;
-        bool has_all = may_be_over && announced != pages_unknown;
-        bool must_go_on = !may_be_over || job.ticket().end_is_marked;
-        must_go_on ? input.enter(host_stage::in_document) : input.enter_end(kind.start);
-        // No page follows when the host pauses behind the last of the count, or the data ends, or
-        // padding, text or another job comes.
-        if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
-            (may_be_over && skip_padding(input, kind, is_pwg)) ||
-            (!must_go_on && !may_be_page(input, kind, is_pwg)) || job.next_job_follows())
-            return may_be_over && input.end() != input_end::stopped &&
-                   !(must_go_on && input.end() == input_end::timed_out);
+        may_be_over = pages > 0 && pages >= announced;
+        must_go_on = !may_be_over || job.ticket().end_is_marked;
+        if (must_go_on)
+            input.enter(host_stage::in_document);
+        else
+            input.enter_end(kind.start);
+
+        const bool has_all = may_be_over && announced != pages_unknown;
+        if (has_all && !input.comes_soon())
+            break;
+        const bool data_has_ended = input.peek(1).empty();
+        if (data_has_ended)
+            break;
+        if (may_be_over && !skip_padding(input, kind, is_pwg))
+            break;
+        if (!must_go_on && !may_be_page(input, kind, is_pwg))
+            break;
+        if (job.next_job_follows())
+            break;
+
         input.enter(host_stage::in_document);
         if (!print_page(job, kind))
             return false;
     }
+    const bool was_cut_short = must_go_on && input.end() == input_end::timed_out;
+    return may_be_over && !was_cut_short && input.end() != input_end::stopped;
 }
 
 bool print_raster(parser_job &job)

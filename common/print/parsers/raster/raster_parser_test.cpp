@@ -19,12 +19,13 @@ using cups_fields = std::map<cups_field::offset, std::uint32_t>;
 std::string cups_header(std::uint32_t color_space, std::uint32_t bits, cups_fields fields = {},
                         bool is_big_endian = true)
 {
+    constexpr std::uint32_t width = 8;
     fields.insert({{cups_field::dpi_x, 600},
                    {cups_field::dpi_y, 600},
-                   {cups_field::width, 8},
+                   {cups_field::width, width},
                    {cups_field::height, 1},
                    {cups_field::bits_per_pixel, bits},
-                   {cups_field::bytes_per_row, bits},
+                   {cups_field::bytes_per_row, width * bits / 8},
                    {cups_field::color_space, color_space}});
     std::string header(cups_header_size, '\0');
     for (auto [offset, value] : fields)

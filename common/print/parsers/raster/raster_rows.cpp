@@ -50,17 +50,12 @@ bool unpack_row(parser_job &job, std::span<std::uint8_t> row, std::uint8_t white
     return true;
 }
 
-// Returns how many rows it stands for, or 0 when it can't be read.
-std::uint32_t read_compressed_row(parser_job &job, pixel_format format, std::span<std::uint8_t> row)
+bool read_runs(parser_job &job, pixel_format format, std::span<std::uint8_t> row)
 {
-    byte_span repeats = job.input().take(1);
-    if (repeats.empty())
-        return 0;
-    std::uint32_t count = repeats[0] + 1u;
-    bool counts_toner = format == pixel_format::black || format == pixel_format::black_bit;
-    std::uint8_t white = counts_toner ? 0 : 0xFF;
-    auto unpack = format == pixel_format::rgb ? unpack_row<3> : unpack_row<1>;
-    return unpack(job, row, white) ? count : 0;
+    const bool zero_is_white = format == pixel_format::black || format == pixel_format::black_bit;
+    const std::uint8_t white = zero_is_white ? 0 : 0xFF;
+    return format == pixel_format::rgb ? unpack_row<3>(job, row, white)
+                                       : unpack_row<1>(job, row, white);
 }
 
 }  // namespace
@@ -70,16 +65,24 @@ bool raster_read_rows(parser_job &job, const raster_page &page, bool is_compress
 {
     buffer_owner buffer = print_buffer(page.row_bytes());
     std::span<std::uint8_t> row = bytes_of(buffer);
-    for (std::int64_t rows_left = page.pixels.height; rows_left > 0;) {
+    std::int64_t rows_left = page.pixels.height;
+    while (rows_left > 0) {
         cpu_relax();
-        // An uncompressed row stands for one: read() returns true.
-        std::uint32_t count =
-            is_compressed ? read_compressed_row(job, page.format, row) : job.input().read(row);
-        if (count == 0)
+        std::int64_t count = 1;
+        if (is_compressed) {
+            byte_span repeats = job.input().take(1);
+            if (repeats.empty())
+                return false;
+            count += repeats[0];
+            if (!read_runs(job, page.format, row))
+                return false;
+        } else if (!job.input().read(row)) {
             return false;
+        }
         if (count > rows_left)
             return job.fail(print_end_format_error, "a row is repeated beyond its page");
-        for (rows_left -= count; count > 0; --count) {
+        rows_left -= count;
+        for (std::int64_t i = 0; i < count; ++i) {
             if (!feeder.add_row(row.data()))
                 return false;
         }

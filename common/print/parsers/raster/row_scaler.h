@@ -25,7 +25,7 @@ private:
         std::uint32_t pixel : 24;
         std::uint32_t weight : 8;  // of the pixel after it
 
-        std::uint32_t last_pixel() const { return pixel + (weight != 0); }
+        std::uint32_t last_pixel() const { return weight == 0 ? pixel : pixel + 1; }
     };
 
     static position position_of(std::int64_t dot, std::int64_t pixels, std::int64_t dots);

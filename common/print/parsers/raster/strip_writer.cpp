@@ -8,7 +8,7 @@
 namespace {
 
 constexpr std::uint32_t strip_rows = 256;
-constexpr std::uint32_t width_unit = 32;  // its dots, of 1 or 2 bits, fill whole words
+constexpr std::uint32_t width_unit = 32;  // so many dots of 1 or 2 bits fill whole words
 constexpr std::uint32_t height_unit = 4;  // the colour pipe takes rows in fours
 constexpr std::uint32_t tile_rows = 64;   // a cache line of each turned row
 constexpr std::uint8_t white = 0xFF;
@@ -43,11 +43,12 @@ std::uint8_t *strip_writer::strip_row(std::uint32_t y) const
 
 bool strip_writer::allocate_strip(std::uint32_t index)
 {
-    std::uint32_t rows = rows_of_strip(index);
+    const std::uint32_t rows = rows_of_strip(index);
     strips_[index] = job_.work_buffer(rows * padded_width_ * pixel_bytes_);
     if (!strips_[index])
         return false;
-    for (std::uint32_t y = index * strip_rows; rows > 0; ++y, --rows) {
+    const std::uint32_t first = index * strip_rows;
+    for (std::uint32_t y = first; y < first + rows; ++y) {
         std::uint32_t used = y < height_ ? width_ : 0;
         std::memset(strip_row(y) + used * pixel_bytes_, white,
                     (padded_width_ - used) * pixel_bytes_);
@@ -95,8 +96,10 @@ void strip_writer::end_row()
     } else if (is_last || rows_done_ % tile_rows == 0) {
         turn_tile(row % tile_rows + 1);
     }
-    for (std::uint32_t index = 0; is_last && index < strips_.size(); ++index)
-        send_strip(index);
+    if (is_last) {
+        for (std::uint32_t index = 0; index < strips_.size(); ++index)
+            send_strip(index);
+    }
 }
 
 // The tile's rows become columns: from the right when turning clockwise, else from the left.

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/pages/media/media.h"
+#include "common/print/parsers/raster/raster_headers.h"
 #include "common/print/parsers/zjstream/zj_chunks.h"
 #include "common/system/pipes/host_fixture.h"
 #include "testing/big_endian.h"
@@ -17,13 +18,13 @@ using zj_item_list = std::map<zj_item, std::uint32_t>;
 inline std::string zj_chunk_bytes(zj_chunk_type type, const zj_item_list &items = {},
                                   const std::string &data = {})
 {
-    constexpr std::uint32_t chunk_header_size = 16, item_size = 12, kind_number = 1;
+    constexpr std::uint32_t item_size = zj_item_header_size + sizeof(std::uint32_t);
     std::string body;
     for (auto [id, value] : items)
         body += big_endian(item_size) + big_endian(static_cast<std::uint32_t>(id), 2) +
-                big_endian(kind_number, 1) + big_endian(0, 1) + big_endian(value);
+                big_endian(zj_kind_number, 1) + big_endian(0, 1) + big_endian(value);
     body += data;
-    return big_endian(chunk_header_size + body.size()) +
+    return big_endian(zj_chunk_header_size + body.size()) +
            big_endian(static_cast<std::uint32_t>(type)) + big_endian(items.size()) +
            big_endian(0, 2) + "ZZ" + body;
 }
@@ -36,9 +37,10 @@ inline constexpr char white_stripe[] = "\xFF\x02", aborted_stripe[] = "\xFF\x04"
 inline std::string zj_image(std::uint32_t bits, std::uint32_t rows,
                             const std::string &data = white_stripe)
 {
-    // One layer and one plane, the size, the rows of a stripe, and no options.
-    std::string header =
-        big_endian(0x100) + big_endian(bits) + big_endian(rows) + big_endian(rows) + big_endian(0);
+    constexpr std::uint32_t one_layer_and_plane = 0x100, no_options = 0;
+    const std::uint32_t stripe_rows = rows;
+    std::string header = big_endian(one_layer_and_plane) + big_endian(bits) + big_endian(rows) +
+                         big_endian(stripe_rows) + big_endian(no_options);
     return zj_chunk_bytes(zj_chunk_type::jbig_header, {}, header) +
            zj_chunk_bytes(zj_chunk_type::jbig_data, {}, data) +
            zj_chunk_bytes(zj_chunk_type::jbig_end);
@@ -70,7 +72,8 @@ inline std::string urf_start(std::uint32_t pages = 0)
 inline std::string urf_header(std::uint32_t width, std::uint32_t height, std::uint32_t dpi = 600,
                               std::uint32_t bits = 8)
 {
-    return big_endian(bits, 1) + big_endian(bits == 24, 1) + std::string(10, '\0') +
+    const urf_color_space color_space = bits == 24 ? urf_srgb : urf_sgray;
+    return big_endian(bits, 1) + big_endian(color_space, 1) + std::string(10, '\0') +
            big_endian(width) + big_endian(height) + big_endian(dpi) + std::string(8, '\0');
 }
 

@@ -25,11 +25,12 @@ void parser_input::put_back(byte_span bytes)
     agPipeRewind(&pipe_, bytes.data(), static_cast<std::uint32_t>(bytes.size()));
 }
 
-byte_span parser_input::without_next_job(byte_span arrived)
+byte_span parser_input::put_back_next_job(byte_span arrived)
 {
     bool is_in_document = has_begun_ && pipe_.host.stage() == host_stage::in_document;
     // Where a document may begin, the first packet is no restart.
-    std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), is_in_document ? 0 : 1);
+    const unsigned ignored_packets = is_in_document ? 0 : 1;
+    std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), ignored_packets);
     // After a pause, any signature is enough.
     if (is_in_document && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
         pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb)
@@ -60,7 +61,7 @@ bool parser_input::read_pipe(pipe_read_mode mode)
     int count = pipe_.read(&pipe_, room.data(), static_cast<std::uint32_t>(room.size()), mode);
     if (count < 0)
         end_ = input_end::closed;
-    byte_span arrived = without_next_job(room.first(static_cast<std::size_t>(std::max(count, 0))));
+    byte_span arrived = put_back_next_job(room.first(static_cast<std::size_t>(std::max(count, 0))));
     has_begun_ = has_begun_ || !arrived.empty();
     has_paused_ = arrived.empty();
     unread_ = buffer_.first(unread_.size() + arrived.size());

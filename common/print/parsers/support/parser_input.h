@@ -88,8 +88,8 @@ private:
     // Adds to the buffer what comes before a pause, or what is there.
     bool read_pipe(pipe_read_mode mode = pipe_read_briefly);
     void put_back(byte_span bytes);
-    // Puts back what belongs to the next job. Without any of this one, the data has ended.
-    byte_span without_next_job(byte_span arrived);
+    // Returns what belongs to this job. When that is nothing, the data has ended.
+    byte_span put_back_next_job(byte_span arrived);
     // Takes at least one byte and at most `count`. None when the data has ended.
     byte_span take_up_to(std::size_t count);
 

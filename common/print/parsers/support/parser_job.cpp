@@ -53,8 +53,9 @@ document_copies parser_job::effective(document_copies copies) const
 
 void parser_job::start(document_copies copies)
 {
-    if (std::exchange(is_started_, true))
+    if (is_started_)
         return;
+    is_started_ = true;
     print_job_set_copies(job_, copies.count);
     print_job_set_collate(job_, copies.collate);
     print_job_start(job_, destination_);
@@ -133,7 +134,10 @@ void parser_job::finish(bool is_complete, const char *log_prefix)
     if (is_cancelled()) {
         dbg_printf("%s: job cancelled\n", log_prefix);
         // The job manager knows of a port's cancel, and reports the abort as that.
-        cancelled_by_manager_ ? print_job_free(job_) : print_job_abort(job_);
+        if (cancelled_by_manager_)
+            print_job_free(job_);
+        else
+            print_job_abort(job_);
     } else if (is_complete) {
         print_job_end(job_);
     } else {

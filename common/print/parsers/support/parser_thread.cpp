@@ -71,8 +71,10 @@ job_resources *parser_thread::wait_for_grant(const sjm_start_record_t &request)
             return static_cast<job_resources *>(message.param3);
         if (message.msgType == MSG_NAKRECIPE)
             return nullptr;
-        if (port_has_cancelled(request.pipe) && !std::exchange(is_withdrawn, true))
+        if (!is_withdrawn && port_has_cancelled(request.pipe)) {
+            is_withdrawn = true;
             sjm_cancel_job(request.resource, request.requester);
+        }
     }
 }
 

@@ -46,7 +46,8 @@ constexpr connmgr_port_t port{
         },
     .ioctl =
         [](void *, int command, void *) {
-            is_finished = is_finished || command == pipe_finished;
+            if (command == pipe_finished)
+                is_finished = true;
             return 0;
         },
 };
@@ -58,7 +59,8 @@ timing print_once(std::string_view job)
     is_finished = false;
     sheets = 0;
     std::clock_t processor_start = std::clock();
-    auto start = last_sheet = wall_clock::now();
+    const wall_clock::time_point start = wall_clock::now();
+    last_sheet = start;
     PipeConnect(pipe, true);
     while (!is_finished || sjm_get_active_job_count() > 0)
         tx_thread_sleep(1);

@@ -50,7 +50,7 @@ public:
         if (header.peek() == '#')
             header.ignore(200, '\n');
         header >> width >> height;
-        if (kind_ != '4')
+        if (kind_ != bitmap)
             header >> white_;
         pixels_ = file.substr(static_cast<std::size_t>(header.tellg()) + 1);
     }
@@ -59,10 +59,10 @@ public:
     double tone(unsigned x, unsigned y) const
     {
         auto byte = [&](std::size_t at) { return static_cast<unsigned char>(pixels_[at]); };
-        if (kind_ == '4')
+        if (kind_ == bitmap)
             return byte(y * ((width + 7) / 8) + x / 8) >> (7 - x % 8) & 1;
         std::size_t at = std::size_t{y} * width + x;
-        if (kind_ == '5')
+        if (kind_ == greymap)
             return 1 - byte(at) / white_;
         return 1 - (0.299 * byte(3 * at) + 0.587 * byte(3 * at + 1) + 0.114 * byte(3 * at + 2)) /
                        white_;
@@ -72,7 +72,9 @@ public:
     unsigned height = 0;
 
 private:
-    char kind_ = 0;
+    static constexpr char bitmap = '4', greymap = '5';  // '6' is in colour
+
+    char kind_ = 0;  // the digit of "P4", "P5" or "P6"
     double white_ = 1;
     std::string pixels_;
 };
@@ -91,8 +93,10 @@ double worst_tone_error(const machine::sheet &printed, Tone expected)
             double error = 0;
             unsigned count = 0;
             for (unsigned y = top; y < top + square; ++y) {
-                for (unsigned x = left + y % step; x < left + square; x += step, ++count)
+                for (unsigned x = left + y % step; x < left + square; x += step) {
                     error += printed.dot(x, y) / black - expected(x, y);
+                    ++count;
+                }
             }
             worst = std::max(worst, std::abs(error) / count);
         }

@@ -4,10 +4,7 @@
 
 namespace {
 
-constexpr std::uint32_t chunk_header_size = 16;
 constexpr std::string_view chunk_mark = "ZZ";
-constexpr std::uint32_t item_header_size = 8;
-constexpr std::uint8_t kind_number = 1;
 
 struct chunk_header {
     std::uint32_t size;
@@ -21,26 +18,27 @@ std::optional<chunk_header> read_header(byte_reader in)
 {
     chunk_header header{in.be32(), zj_chunk_type{in.be32()}, in.be32(), false};
     in.skip(2);
-    header.is_sound = in.text(chunk_mark.size()) == chunk_mark && header.size >= chunk_header_size;
+    header.is_sound =
+        in.text(chunk_mark.size()) == chunk_mark && header.size >= zj_chunk_header_size;
     return in.failed() ? std::nullopt : std::optional{header};
 }
 
 bool read_item(parser_job &job, zj_chunk &chunk)
 {
-    if (chunk.data_size < item_header_size)
+    if (chunk.data_size < zj_item_header_size)
         return job.fail(print_end_format_error, "a chunk is too short for its items");
-    byte_reader header{job.input().take(item_header_size)};
+    byte_reader header{job.input().take(zj_item_header_size)};
     std::uint32_t size = header.be32();
     std::uint16_t id = header.be16();
     std::uint8_t kind = header.u8();
     if (header.failed())
         return false;
-    if (size < item_header_size || size > chunk.data_size)
+    if (size < zj_item_header_size || size > chunk.data_size)
         return job.fail(print_end_format_error, "an item has a wrong size");
     chunk.data_size -= size;
 
-    std::uint32_t value_size = size - item_header_size;
-    if (kind != kind_number || value_size != sizeof(std::uint32_t))
+    std::uint32_t value_size = size - zj_item_header_size;
+    if (kind != zj_kind_number || value_size != sizeof(std::uint32_t))
         return job.input().skip(value_size);
     byte_reader value{job.input().take(value_size)};
     chunk.items.set(id, value.be32());
@@ -67,17 +65,17 @@ bool zj_begins_document(std::string_view data)
 std::optional<zj_chunk> zj_read_chunk(parser_job &job)
 {
     std::optional<chunk_header> header =
-        read_header(byte_reader{job.input().peek(chunk_header_size)});
+        read_header(byte_reader{job.input().peek(zj_chunk_header_size)});
     if (!header)
         return std::nullopt;
     if (!header->is_sound) {
         job.fail(print_end_format_error, "a chunk header is damaged");
         return std::nullopt;
     }
-    job.input().skip(chunk_header_size);
+    job.input().skip(zj_chunk_header_size);
 
-    zj_chunk chunk{.type = header->type, .data_size = header->size - chunk_header_size};
-    for (; header->items > 0; --header->items) {
+    zj_chunk chunk{.type = header->type, .data_size = header->size - zj_chunk_header_size};
+    for (std::uint32_t i = 0; i < header->items; ++i) {
         if (!read_item(job, chunk))
             return std::nullopt;
     }

@@ -20,6 +20,9 @@
 class parser_job;
 
 constexpr std::string_view zj_signature = "JZJZ";
+constexpr std::uint32_t zj_chunk_header_size = 16;
+constexpr std::uint32_t zj_item_header_size = 8;
+constexpr std::uint8_t zj_kind_number = 1;  // an item whose value is a number of 32 bits
 
 enum class zj_chunk_type : std::uint32_t {
     start_document = 0,

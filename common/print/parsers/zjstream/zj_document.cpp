@@ -1,7 +1,6 @@
 #include "common/print/parsers/zjstream/zj_document.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "common/base/memory/mlimiter.h"
 #include "common/print/parsers/support/parser_job.h"
@@ -163,7 +162,7 @@ private:
         case zj_chunk_type::jbig_header:
             return is_at(place::in_page) && start_image(chunk);
         case zj_chunk_type::jbig_data:
-            return is_at(place::in_image) && add_data(std::exchange(chunk.data_size, 0));
+            return is_at(place::in_image) && add_data(chunk);
         case zj_chunk_type::jbig_end:
             return is_at(place::in_image) && end_image();
         case zj_chunk_type::pause:
@@ -241,8 +240,10 @@ private:
         return buffer;
     }
 
-    bool add_data(std::uint32_t size)
+    bool add_data(zj_chunk &chunk)
     {
+        const std::uint32_t size = chunk.data_size;
+        chunk.data_size = 0;
         if (size > bytes_left_)
             return damaged("a page has too much data");
         bytes_left_ -= size;
@@ -253,8 +254,9 @@ private:
             if (!coded_)
                 return false;
         }
-        return job_.input().read(
-            bytes_of(coded_).subspan(std::exchange(coded_size_, needed), size));
+        const std::span<std::uint8_t> target = bytes_of(coded_).subspan(coded_size_, size);
+        coded_size_ = needed;
+        return job_.input().read(target);
     }
 
     bool end_image()

@@ -59,19 +59,24 @@ TEST_P(ZjDriver, prints_dot_for_dot)
     const pnm_image reference = decoded(job);
     const bool has_1200_dpi = reference.width > printed.size().width;
     const unsigned black = (1u << printed.bits_per_dot()) - 1;
-    // Two pixels of 1200 dpi are one dot of two bits, whose higher one is the left pixel.
+    const unsigned pixels_per_dot = has_1200_dpi ? 2 : 1;
     auto expected = [&](unsigned x, unsigned y) -> unsigned {
-        if (y >= reference.height || (has_1200_dpi ? 2 * x : x) >= reference.width)
+        if (x < c.left || y < c.top)
             return 0;
-        return std::lround(has_1200_dpi
-                               ? 2 * reference.tone(2 * x, y) + reference.tone(2 * x + 1, y)
-                               : black * reference.tone(x, y));
+        const unsigned column = (x - c.left) * pixels_per_dot, row = y - c.top;
+        if (column >= reference.width || row >= reference.height)
+            return 0;
+        // Two pixels of 1200 dpi are one dot of two bits, whose higher one is the left pixel.
+        if (has_1200_dpi)
+            return std::lround(2 * reference.tone(column, row) + reference.tone(column + 1, row));
+        return std::lround(black * reference.tone(column, row));
     };
-    // Above the image and left of it, the unsigned position becomes huge, and so lies outside too.
     std::size_t wrong = 0;
     for (unsigned y = 0; y < printed.size().length; ++y) {
-        for (unsigned x = 0; x < printed.size().width; ++x)
-            wrong += printed.dot(x, y) != expected(x - c.left, y - c.top);
+        for (unsigned x = 0; x < printed.size().width; ++x) {
+            if (printed.dot(x, y) != expected(x, y))
+                ++wrong;
+        }
     }
     EXPECT_EQ(wrong, 0u);
     EXPECT_GT(printed.toner(), 0u);

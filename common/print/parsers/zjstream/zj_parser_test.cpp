@@ -8,6 +8,7 @@ using enum zj_item;
 using chunk = zj_chunk_type;
 
 const std::string next_job = exit_language + zj_document_bytes(zj_page());
+const std::string cut_in_second_page = zj_document_bytes(zj_page() + zj_page()).substr(0, 200);
 
 }  // namespace
 
@@ -18,12 +19,13 @@ TEST_F(ZjStream, joins_data_chunks_and_skips_what_it_does_not_know)
     std::string data;
     std::string chunks;
     for (char filler : {'a', 'b', 'c', 'd', 'e'}) {
-        data += std::string(65536, filler);
-        chunks += zj_chunk_bytes(chunk::jbig_data, {}, std::string(65536, filler)) +
+        const std::string piece(64 * KiB, filler);
+        data += piece;
+        chunks += zj_chunk_bytes(chunk::jbig_data, {}, piece) +
                   zj_chunk_bytes(chunk{77}, {{zj_item{0x8200}, 1}}, "unknown");
     }
     std::string image = zj_image(128, 5, "end");
-    image.insert(36, chunks);  // behind the JBIG header
+    image.insert(image.find(zj_chunk_bytes(chunk::jbig_data, {}, "end")), chunks);
     send(zj_document_bytes(zj_page({}, image + zj_image(64, 3, "second"))));
     ASSERT_EQ(summary(), "1");
     EXPECT_TRUE(page().bytes == data + "end" + "second");
@@ -102,7 +104,7 @@ TEST_F(ZjStream, aborts_wherever_the_data_is_cut)
 
 TEST_F(ZjStream, gives_up_on_a_silent_host_after_five_minutes)
 {
-    host silent{zj_document_bytes(zj_page() + zj_page()).substr(0, 200)};
+    host silent{cut_in_second_page};
     silent.has_left = false;
     std::uint32_t start = tx_time_get();
     serve(silent);
@@ -114,7 +116,7 @@ TEST_F(ZjStream, gives_up_on_a_silent_host_after_five_minutes)
 
 TEST_F(ZjStream, notices_a_cancel_while_the_host_is_silent)
 {
-    host silent{zj_document_bytes(zj_page() + zj_page()).substr(0, 200)};
+    host silent{cut_in_second_page};
     silent.has_left = false;
     PipeConnect(silent.pipe, true);
     board.run_for(1s);

@@ -3,21 +3,21 @@
 #pragma once
 
 #include "common/print/reports/menu/menu_tree.h"
+#include "common/system/platform/platform.h"
 
 struct menu_file_family {
     const char *name;
-    menu_model features = 0;  // menu_feeder or 0
-    // The series, as plat_get_machine_type() numbers it. 0: several, so that the pages name none.
-    std::uint8_t machine_type = 0;
+    menu_model features = 0;        // menu_feeder or 0
+    std::uint8_t machine_type = 0;  // a machine_series; 0: several, so that the pages name none
 };
 
 constexpr menu_file_family menu_whole_chart_files = {"mfpusb"};
 
 // The first that suits the model is taken.
 constexpr menu_file_family menu_page_2_files[] = {
-    {.name = "KS4000", .machine_type = 53},
+    {.name = "KS4000", .machine_type = series_ks4000},
     {.name = "mfpusbairprint"},
-    {.name = "KS4150", .features = menu_feeder, .machine_type = 54},
+    {.name = "KS4150", .features = menu_feeder, .machine_type = series_ks4150},
     {.name = "adfusb", .features = menu_feeder},
 };
 

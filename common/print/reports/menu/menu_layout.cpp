@@ -60,13 +60,13 @@ void menu_page_head(const canvas &page, int number, menu_family family)
     ipage_draw_page_label(page.writer, number);
     ipage_draw_title(page.writer, page.language,
                      is_system ? "[ System Menu Structure ]" : "[ Function Menu ]");
-    int column = 0;
     if (!is_system) {
-        ipage_draw_label(page.writer, page.language, ipage_item_size, column_x(column++), head_y,
+        ipage_draw_label(page.writer, page.language, ipage_item_size, column_x(0), head_y,
                          "Function Mode");
     }
-    for (const std::string_view *level = level_heads; column < columns; ++column)
-        draw_level_head(page, column_x(column), *level++);
+    const int first_level_column = is_system ? 0 : 1;
+    for (int column = first_level_column; column < columns; ++column)
+        draw_level_head(page, column_x(column), level_heads[column - first_level_column]);
     ipage_draw_rule(page.writer, ipage_left, page.rule_y);
 }
 

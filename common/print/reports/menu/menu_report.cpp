@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr std::uint8_t region_europe = 1;
 constexpr int prebuilt_page = 2;
 
 // How the log calls the pages.
@@ -33,8 +32,8 @@ menu_model model_of_machine(std::uint8_t language)
     auto when = [](bool holds, menu_model feature) { return holds ? feature : 0; };
     return when(plat_adf_supported(), menu_feeder) | when(has_ethernet, menu_ethernet) |
            when(has_wifi, menu_wifi) | when(has_ethernet || has_wifi, menu_network) |
-           when(region == region_europe, menu_europe) |
-           when(country == ipage_country_china, menu_sold_in_china) |
+           when(region == plat_region_europe, menu_europe) |
+           when(country == country_china, menu_sold_in_china) |
            when(language == ipage_chinese, menu_in_chinese);
 }
 
@@ -93,7 +92,7 @@ int append_whole_chart(ipage_writer &writer, menu_model model)
     ipage_log("Internal Page:file path = %s\n", path.text);
     int size = ipage_append_file(writer, path.text);
     if (size < 0) {
-        ipage_log("Internal Page: %s error\n", "content_menu_struct_page");
+        ipage_log("Internal Page: content_menu_struct_page error\n");
         return ipage_no_file;
     }
     ipage_log("Internal Page:file size = %d\n", size);

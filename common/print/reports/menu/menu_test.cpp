@@ -68,7 +68,7 @@ TEST_F(MenuReport, numbers_items_by_region_and_network)
 
 TEST_F(MenuReport, has_all_its_pages_on_every_model_in_both_languages)
 {
-    ASSERT_EQ(plat_set_country_code(ipage_country_china), 0);
+    ASSERT_EQ(plat_set_country_code(country_china), 0);
     for (const machine_model &model : machine_models) {
         SCOPED_TRACE(model.name);
         become(model.configuration);
@@ -81,7 +81,7 @@ TEST_F(MenuReport, has_all_its_pages_on_every_model_in_both_languages)
                                                        : "[ System Menu Structure ]|[ Page 2 ]");
             // The scan scopes Legal and Folio tell a feeder's page 2 from a flatbed's.
             EXPECT_EQ(std::ranges::count(pages[1], "7.Folio", &text_run::text),
-                      plat_adf_supported());
+                      plat_adf_supported() ? 1 : 0);
         }
     }
 }

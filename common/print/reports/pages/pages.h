@@ -9,9 +9,6 @@ struct ipage_writer;
 
 constexpr int ipage_built = 1, ipage_no_file = -3;
 
-// China, as plat_get_country_code() gives it.
-constexpr std::uint8_t ipage_country_china = 14;
-
 int ipage_demo_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
 int content_printer_info_page(ipage_writer &writer, std::uint16_t product_id,
                               std::uint8_t language);

@@ -113,7 +113,7 @@ TEST_F(WifiPages, lead_to_the_set_up_site)
         std::string text = ipage_wifi_setup_text();
         return text.substr(text.find("&SSID="));
     };
-    plat_set_country_code(country_taiwan);
+    plat_set_country_code(country_with_english_reports);
     EXPECT_THAT(ipage_wifi_setup_text(),
                 testing::StartsWith("http://setup.brivan.example/global/app.html?PD=KS4150nw&FW="));
     EXPECT_EQ(query(), "&SSID=Brivan-K1&PW=c2VjcmV0LXBhc3M=");
@@ -122,7 +122,7 @@ TEST_F(WifiPages, lead_to_the_set_up_site)
     secure("");
     EXPECT_EQ(ipage_wifi_setup_text(), "");
     secure("12345678");
-    plat_set_country_code(ipage_country_china);
+    plat_set_country_code(country_china);
     run_command("ipage setup_site mobile m.test");
     EXPECT_THAT(ipage_wifi_setup_text(), testing::StartsWith("http://m.test?PD="));
 }
@@ -133,7 +133,7 @@ TEST_F(WifiPages, print_the_code_for_a_phone)
          {"secret-pass", "0123456789012345678901234567890123456789-abcdef"}) {
         secure(passphrase);
         for (bool is_chinese : {false, true}) {
-            plat_set_country_code(is_chinese ? ipage_country_china : country_taiwan);
+            plat_set_country_code(is_chinese ? country_china : country_with_english_reports);
             sheets.clear();
             ipage_print_request(ipage_wifi_wizard);
             ASSERT_TRUE(wait_for_sheets(1));

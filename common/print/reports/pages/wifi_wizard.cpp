@@ -13,6 +13,7 @@
 #include "common/print/reports/writer/text.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/platform/platform.h"
 #include "common/system/platform/product.h"
 
 namespace {
@@ -104,7 +105,7 @@ std::string ipage_wifi_setup_text()
         ipage_log("base64_encode error, encLen<=0!\n");
         return {};
     }
-    std::string site = oid_number(OID_PLATFORM_COUNTRY_CODE) == ipage_country_china
+    std::string site = oid_number(OID_PLATFORM_COUNTRY_CODE) == country_china
                            ? std::string{setup_sites->mobile}
                            : std::string{setup_sites->global} + "/global/app.html";
     return "http://" + site + "?PD=" + product_name() + "&FW=" + oid_text(OID_PLATFORM_FW_VERSION) +

@@ -7,27 +7,26 @@
 
 namespace {
 
-// The codes are stored, and also choose the language of panel and reports, and the radio channels.
 constexpr country countries[] = {
-    {7, media_a4},       // other countries with Japan's radio channels
-    {11, media_letter},  // Canada
-    {14, media_a4},      // China
-    {25, media_a4},      // any other country, in English
-    {29, media_a4},      // France
-    {30, media_a4},      // Germany
-    {42, media_a4},      // Israel
-    {43, media_a4},      // Italy
-    {44, media_a4},      // Japan
-    {64, media_a4},      // Norway
-    {72, media_a4},      // Portugal
-    {74, media_a4},      // Russia
-    {77, media_a4},      // other countries with Canada's radio channels
-    {82, media_a4},      // Spain
-    {85, media_a4},      // Sweden
-    {88, media_a4},      // Taiwan
-    {91, media_a4},      // Turkey
-    {92, media_a4},      // Arabic countries
-    {95, media_letter},  // United States
+    {country_like_japan, media_a4},
+    {country_canada, media_letter},
+    {country_china, media_a4},
+    {country_other, media_a4},
+    {country_france, media_a4},
+    {country_germany, media_a4},
+    {country_israel, media_a4},
+    {country_italy, media_a4},
+    {country_japan, media_a4},
+    {country_norway, media_a4},
+    {country_portugal, media_a4},
+    {country_russia, media_a4},
+    {country_like_canada, media_a4},
+    {country_spain, media_a4},
+    {country_sweden, media_a4},
+    {country_taiwan, media_a4},
+    {country_turkey, media_a4},
+    {country_arabic, media_a4},
+    {country_united_states, media_letter},
 };
 
 }  // namespace

@@ -3,8 +3,10 @@
 
 #include <cstdint>
 
+#include "common/system/platform/platform.h"
+
 struct country {
-    std::uint8_t code;         // the maker's own: see countries.cpp
+    plat_country code;
     std::uint16_t media_size;  // of the usual paper, a media_size_t
 };
 

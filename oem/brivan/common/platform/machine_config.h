@@ -5,24 +5,15 @@
 #include <cstdint>
 #include <span>
 
-// The configuration word: the machine's type in the low byte, and above it what the machine has.
+#include "common/system/platform/platform.h"
+
+// The configuration word: the machine_series in the low byte, and above it what the machine has.
 constexpr std::uint32_t machine_type_mask = 0xFF;
 constexpr std::uint32_t machine_has_net = 1u << 16;  // Ethernet
 constexpr std::uint32_t machine_has_wifi = 1u << 17;
 constexpr std::uint32_t machine_has_adf = 1u << 18;  // a document feeder
 constexpr std::uint32_t machine_has_fax = 1u << 19;
 constexpr std::uint32_t machine_has_fb = 1u << 20;  // a flatbed
-
-// The machine's type is the series that its model belongs to.
-enum machine_series : std::uint8_t {
-    series_k4300 = 50,
-    series_k4100 = 51,
-    series_k4150 = 52,
-    series_ks4000 = 53,
-    series_ks4150 = 54,
-    series_k4200 = 100,
-    series_ks4200 = 101,
-};
 
 struct machine_model {
     std::uint32_t configuration;  // the configuration word

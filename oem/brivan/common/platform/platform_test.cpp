@@ -18,8 +18,7 @@
 
 namespace {
 
-// Country codes, as in countries.cpp.
-constexpr unsigned no_country = 3, china = 14, germany = 30, united_states = 95;
+constexpr std::uint8_t no_country = 3;
 
 // The defaults, in seconds.
 constexpr unsigned default_io_timeout = 15, default_sleep_delay = 60;
@@ -161,15 +160,15 @@ TEST_F(Platform, keeps_country_and_sleep_delay_and_tells_of_their_changes)
             observer_create(PLATFORM_EVENT_ID, [](Observer_t *, Subject_t *subject) {
                 events.push_back(plat_var_get_event(subject));
             }));
-        EXPECT_EQ(number(plat_get_country_code), china);
+        EXPECT_EQ(number(plat_get_country_code), country_china);
         EXPECT_EQ(plat_set_country_code(no_country), -1);
-        EXPECT_EQ(plat_set_country_code(united_states), 0);
+        EXPECT_EQ(plat_set_country_code(country_united_states), 0);
         EXPECT_EQ(plat_set_sleep_delay(300), 0);
         EXPECT_THAT(events, testing::ElementsAre(PLAT_EVENT_COUNTRY_CODE, PLAT_EVENT_POWER_SAVING));
     });
     run_platform([](test_board &) {
-        EXPECT_EQ(number(plat_get_country_code), united_states);
-        EXPECT_EQ(number(plat_get_oem_country_code), united_states);
+        EXPECT_EQ(number(plat_get_country_code), country_united_states);
+        EXPECT_EQ(number(plat_get_oem_country_code), country_united_states);
         EXPECT_EQ(number(plat_get_country_media_size), media_letter);
         EXPECT_EQ(number(plat_get_sleep_delay), 300u);
     });
@@ -178,7 +177,7 @@ TEST_F(Platform, keeps_country_and_sleep_delay_and_tells_of_their_changes)
 TEST_F(Platform, restores_all_defaults_though_the_power_fails_meanwhile)
 {
     run_platform([](test_board &) {
-        plat_set_country_code(united_states);
+        plat_set_country_code(country_united_states);
         plat_set_oem_setting(&oem_settings_record::toner_save, 1);
         plat_set_io_timeout(5);
         plat_set_restore_pending(1);
@@ -186,7 +185,7 @@ TEST_F(Platform, restores_all_defaults_though_the_power_fails_meanwhile)
     });
     auto expect_defaults = [](test_board &) {
         start_platform();
-        EXPECT_EQ(number(plat_get_country_code), china);
+        EXPECT_EQ(number(plat_get_country_code), country_china);
         EXPECT_EQ(number(plat_get_io_timeout), default_io_timeout);
         EXPECT_EQ(plat_oem_settings().toner_save, 0);
         EXPECT_GT(number(plat_get_boot_count), 1u);
@@ -205,13 +204,13 @@ TEST_F(Platform, restores_all_defaults_though_the_power_fails_meanwhile)
 TEST_F(Platform, resets_its_settings_when_the_panel_asks_for_it_at_the_start)
 {
     run_platform([](test_board &) {
-        plat_set_country_code(united_states);
+        plat_set_country_code(country_united_states);
         plat_set_sleep_delay(300);
     });
     run([](test_board &) {
         ui_restore_request_set();
         start_platform();
-        EXPECT_EQ(number(plat_get_country_code), china);
+        EXPECT_EQ(number(plat_get_country_code), country_china);
         EXPECT_EQ(number(plat_get_sleep_delay), default_sleep_delay);
         EXPECT_FALSE(ui_restore_request_get());
     });
@@ -244,8 +243,8 @@ TEST_F(Platform, is_read_and_set_by_number)
         for (std::uint32_t seconds : {0u, 0x10001u})
             EXPECT_NE(oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, seconds), 0);
         EXPECT_EQ(number(plat_get_io_timeout), 5u);
-        EXPECT_EQ(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, germany), 0);
-        EXPECT_NE(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, 0x100 + united_states), 0);
-        EXPECT_EQ(number(plat_get_country_code), germany);
+        EXPECT_EQ(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, country_germany), 0);
+        EXPECT_NE(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, 0x100 + country_united_states), 0);
+        EXPECT_EQ(number(plat_get_country_code), country_germany);
     });
 }

@@ -20,10 +20,10 @@ namespace {
 struct plat_record {
     std::uint32_t boot_count = 0;
     std::uint32_t uptime_hours = 0;
-    char install_version[10] = {};   // the first firmware; without an ending zero when it is long
-    std::uint16_t io_timeout = 15;   // in seconds
-    std::uint8_t country_code = 14;  // China
-    std::uint8_t region = 1;         // Europe
+    char install_version[10] = {};  // the first firmware; without an ending zero when it is long
+    std::uint16_t io_timeout = 15;  // in seconds
+    std::uint8_t country_code = country_china;
+    std::uint8_t region = plat_region_europe;
     std::uint8_t spare_22[3] = {};
     std::uint8_t restore_pending = 0;
     std::uint8_t power_off_enable = 1;

@@ -2,7 +2,7 @@
 // uses this file, too.
 #include "common/system/platform/product.h"
 
-#include "oem/brivan/common/platform/machine_config.h"
+#include "common/system/platform/platform.h"
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include "common/settings/nvram/stored_record.h"
 #include "common/system/platform/platform.h"
 #include "common/system/uuid/uuid.h"
-#include "oem/brivan/common/platform/machine_config.h"
 #include "oem/brivan/common/wifi/wifi_setup.h"
 
 namespace {

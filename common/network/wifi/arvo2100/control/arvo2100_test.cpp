@@ -46,14 +46,13 @@ TEST_F(Arvo2100, lists_the_nearest_networks_of_a_crowd)
 
 TEST_F(Arvo2100, uses_the_channels_of_the_country_at_once)
 {
-    constexpr std::uint8_t germany = 30, usa = 95;
     machine::access_point_settings high = home.settings();
     high.channel = 13;
     home.access_point().start(high);
-    for (std::uint8_t country : {germany, usa}) {
+    for (std::uint8_t country : {country_germany, country_united_states}) {
         ASSERT_EQ(plat_set_country_code(country), 0);
         bool is_listed = run_command("wifi scan").find("home") != std::string::npos;
-        EXPECT_EQ(is_listed, country == germany);
+        EXPECT_EQ(is_listed, country == country_germany);
     }
 }
 

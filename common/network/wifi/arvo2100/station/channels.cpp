@@ -9,6 +9,7 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/platform/platform.h"
 
 namespace {
 
@@ -17,16 +18,12 @@ struct range {
 };
 
 constexpr struct {
-    std::uint32_t country;  // as plat_set_country_code() takes it
+    plat_country country;
     range channels;
 } known_countries[] = {
-    {7, {1, 14}},   // others that share the channels of Japan
-    {44, {1, 14}},  // Japan
-    {11, {1, 11}},  // Canada
-    {77, {1, 11}},  // others that share the channels of Canada
-    {88, {1, 11}},  // Taiwan
-    {95, {1, 11}},  // United States
-    {42, {3, 7}},   // Israel
+    {country_like_japan, {1, 14}},  {country_japan, {1, 14}},  {country_canada, {1, 11}},
+    {country_like_canada, {1, 11}}, {country_taiwan, {1, 11}}, {country_united_states, {1, 11}},
+    {country_israel, {3, 7}},
 };
 constexpr range elsewhere{1, 13};
 
