@@ -15,16 +15,7 @@
 
 namespace {
 
-enum scan_acl_code : std::uint16_t {
-    acl_cal_scanner = 0x0103,
-    acl_get_cal_stats = 0x0105,
-    acl_scan_service = 0x3200,
-};
-
 constexpr std::uint32_t ping = 0x70696E67;  // "ping"
-
-// The first parameter of acl_scan_service.
-enum scan_service : std::uint32_t { service_ping = 0, service_get_shading_table = 1 };
 
 struct request {
     std::uint16_t code;
@@ -118,9 +109,9 @@ int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
 int serve(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     request request = scan_acl_cast_request("scan_acl_service", block);
-    if (request.p1 == service_ping)
+    if (request.p1 == scan_service_ping)
         return scan_acl_ping(pipe);
-    if (request.p1 == service_get_shading_table)
+    if (request.p1 == scan_service_get_shading_table)
         return scan_acl_get_pdlut(pipe, request.p2, request.p3);
     return fail(pipe, acl_scan_service, SCANERR_INVALID_PARAM);
 }
