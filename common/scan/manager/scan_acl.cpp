@@ -15,16 +15,7 @@
 
 namespace {
 
-enum scan_acl_code : std::uint16_t {
-    acl_cal_scanner = 0x0103,
-    acl_get_cal_stats = 0x0105,
-    acl_scan_service = 0x3200,
-};
-
 constexpr std::uint32_t ping = 0x70696E67;  // "ping"
-
-// The first parameter of acl_scan_service.
-enum scan_service : std::uint32_t { service_ping = 0, service_get_shading_table = 1 };
 
 struct parameters {
     std::uint32_t p1, p2, p3;
@@ -117,9 +108,9 @@ int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
 int serve(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     const auto [service, dpi, cmode] = scan_acl_cast_request("scan_acl_service", block);
-    if (service == service_ping)
+    if (service == scan_service_ping)
         return scan_acl_ping(pipe);
-    if (service == service_get_shading_table)
+    if (service == scan_service_get_shading_table)
         return scan_acl_get_pdlut(pipe, dpi, cmode);
     return fail(pipe, acl_scan_service, SCANERR_INVALID_PARAM);
 }

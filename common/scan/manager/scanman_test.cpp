@@ -19,7 +19,6 @@ protected:
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 
-    // Until the client has the scanner.
     void take_scanner()
     {
         client->ask_for_scanner();
@@ -173,7 +172,7 @@ TEST_F(ScanJob, ends_while_its_client_reads_nothing)
     expect_good_scan();
 }
 
-// A host that sends a broken picture for a scan cancels it, whether there is one or not.
+// Whoever cancels can't know whether the scan still runs.
 TEST_F(ScanJob, ignores_a_cancel_that_came_before_it)
 {
     scantask_send_cancel();

@@ -87,8 +87,8 @@ private:
 
 // --- reports to the manager
 
-// To the scan manager. A debug command may start a scan with a callback of its own: that gets the
-// scan's reports instead.
+// Reports to the scan manager. A debug command may start a scan with a callback of its own, which
+// then gets the scan's reports instead.
 void send_report(const scan_msg_t &message)
 {
     SCANERR msg_send_scerr = scantask_msg_to_scanman(message);
@@ -295,7 +295,8 @@ bool start_all_parts()
     request_guard guard{{}};  // no request: the usual memory
     int i = 0;
     for (SCANERR (*start)() : scan_parts()) {
-        scanlog_print2("%s calling init function[%d]=%p\n", "scan_task", i++, start);
+        scanlog_print2("%s calling init function[%d]=%p\n", "scan_task", i, start);
+        ++i;
         if (start() != SCANERR_NONE)
             return false;
     }

@@ -7,6 +7,7 @@
 #include "common/print/parsers/pjl/pjl_parser.h"
 #include "common/scan/debug/scancont.h"
 #include "common/scan/manager/device_request.h"
+#include "common/scan/manager/scan_acl.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scantask.h"
@@ -142,9 +143,6 @@ TEST_F(ScannerServices, answer_every_device_request)
     EXPECT_EQ(scanman_dev_request(smech_get_target_types, 0, nullptr, id), SCANERR_NONE);
 }
 
-// The codes in docs/acl.md.
-constexpr std::uint16_t scan_service = 0x3200, calibrate_scanner = 0x0103, read_statistics = 0x0105;
-
 struct command_case {
     const char *name;
     std::uint16_t code;
@@ -167,11 +165,12 @@ protected:
 INSTANTIATE_TEST_SUITE_P(
     Codes, ScannerCommand,
     testing::Values(
-        command_case{"ping", scan_service, 0, true, 0x70696E67},  // "ping"
-        command_case{"table_without_calibration", scan_service, 1, false, SCANERR_NO_ENTRY},
-        command_case{"unknown_service", scan_service, 2, false, SCANERR_INVALID_PARAM},
-        command_case{"calibrate", calibrate_scanner, 300, false, SCANERR_NOT_IMPLEMENTED},
-        command_case{"statistics", read_statistics, 0, false, SCANERR_BUSY}),
+        command_case{"ping", acl_scan_service, scan_service_ping, true, 0x70696E67},  // "ping"
+        command_case{"table_without_calibration", acl_scan_service, scan_service_get_shading_table,
+                     false, SCANERR_NO_ENTRY},
+        command_case{"unknown_service", acl_scan_service, 2, false, SCANERR_INVALID_PARAM},
+        command_case{"calibrate", acl_cal_scanner, 300, false, SCANERR_NOT_IMPLEMENTED},
+        command_case{"statistics", acl_get_cal_stats, 0, false, SCANERR_BUSY}),
     [](const auto &info) { return info.param.name; });
 
 TEST_P(ScannerCommand, is_answered)

@@ -34,7 +34,7 @@ void arm(adf_page_gapper &gapper, const char *report)
     gapper.stop_at_next_page_gap = true;
 }
 
-bool is_in_gap(const adf_paper_path &path)
+bool may_pause(const adf_paper_path &path)
 {
     // `bof` is 0 while a sheet is at the sensor.
     const std::uint32_t gap =
@@ -49,7 +49,7 @@ SCANERR turn_to_back(adf_paper_path &path)
     scanlog_print2("%s flip start\n", "duplex_dance");
     const SCANERR scerr = scanmech_adf_flip();
     scanlog_print2("%s flip done scerr=%d\n", "duplex_dance", scerr);
-    path.duplex_page_side = 2;
+    path.duplex_page_side = adf_back;
     return scerr;
 }
 
@@ -68,7 +68,7 @@ SCANERR take_next_sheet(adf_paper_path &path)
     scanlog_print2("%s stage start\n", "duplex_dance");
     scerr = scanmech_adf_stage();
     scanlog_print2("%s stage done scerr=%d\n", "duplex_dance", scerr);
-    path.duplex_page_side = 1;
+    path.duplex_page_side = adf_front;
     // Its edge has passed the sensor while nobody listened.
     if (scerr == SCANERR_NONE && adf_get_paper_in_path())
         scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, 1);
@@ -77,9 +77,10 @@ SCANERR take_next_sheet(adf_paper_path &path)
 
 SCANERR duplex_dance(adf_paper_path &path)
 {
-    DBG_ASSERT_TEXT_VALUE("*page_side==2", path.duplex_page_side == 1 || path.duplex_page_side == 2,
+    DBG_ASSERT_TEXT_VALUE("*page_side==2",
+                          path.duplex_page_side == adf_front || path.duplex_page_side == adf_back,
                           path.duplex_page_side);
-    return path.duplex_page_side == 1 ? turn_to_back(path) : take_next_sheet(path);
+    return path.duplex_page_side == adf_front ? turn_to_back(path) : take_next_sheet(path);
 }
 
 }  // namespace
@@ -123,7 +124,7 @@ void adf_page_gapper_poll(adf_page_gapper &gapper)
 
 void adf_page_gapper_test_for_pause(adf_page_gapper &gapper, const adf_paper_path &path)
 {
-    if (!gapper.stop_at_next_page_gap || !is_in_gap(path))
+    if (!gapper.stop_at_next_page_gap || !may_pause(path))
         return;
     DBG_ASSERT(!gapper.resume_on_mech_ready);
     // Refused when the scan is ending anyway.

@@ -7,6 +7,8 @@
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanvar.h"
 
+enum adf_page_side : std::uint32_t { adf_front = 1, adf_back = 2 };
+
 struct adf_paper_path {
     bool in_page = false;           // a sheet is at the sensor before the scan line
     std::uint32_t row_counter = 0;  // since the scan began, in rows of the sensor
@@ -16,7 +18,7 @@ struct adf_paper_path {
     scan_scale pie_scale;           // from rows of the sensor to those that the client gets
     scan_feeder_margins margins{};  // of the scan's resolution and colour mode
     bool use_duplex = false;
-    std::uint32_t duplex_page_side = 1;  // 1 front, 2 back
+    adf_page_side duplex_page_side = adf_front;
 };
 
 // For the beginning of a scan.

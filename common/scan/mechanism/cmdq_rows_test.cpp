@@ -61,10 +61,10 @@ TEST_F(CommandQueueRows, never_end_without_a_limit)
     EXPECT_FALSE(rows.all_complete());
 }
 
-TEST_F(CommandQueueRows, have_room_for_63_blocks)
+TEST_F(CommandQueueRows, halt_when_too_many_blocks_wait)
 {
     rows.open(both, 0);
-    for (int i = 0; i < 63; ++i)
+    for (int i = 0; i < scan_cmdq_most_buffers; ++i)
         rows.announce(0, 1);
     EXPECT_HALT(rows.announce(0, 1), "next != read");
 }

@@ -36,10 +36,10 @@ void report_stop_if_idle()
         report_stop();
 }
 
-void on_command_complete(std::uint32_t status)
+void on_command_complete()
 {
     ++counts.cmdc;
-    switch (cmdq_handler(status)) {
+    switch (cmdq_handler()) {
     case cmdq_verdict::goes_on:
         break;
     case cmdq_verdict::finished:
@@ -73,7 +73,7 @@ void serve_scan_interrupt(std::uint32_t)
         return;
     }
     if ((status & SCIF_SSTAT_CMD_COMPLETE) != 0)
-        on_command_complete(status);
+        on_command_complete();
 }
 
 }  // namespace

@@ -45,8 +45,8 @@ enum class cmdq_verdict : std::uint8_t {
     empty,     // nothing is left for the hardware to do
     stopped,   // the scan had been stopped already
 };
-// Runs in the interrupt. `status` has the bits of scif_get_status().
-using scan_cmdq_handler = cmdq_verdict (*)(std::uint32_t status);
+// Runs in the interrupt.
+using scan_cmdq_handler = cmdq_verdict (*)();
 // Self-tests take the command queue's place. Returns the previous handler.
 scan_cmdq_handler scan_set_cmdq_interrupt_handler(scan_cmdq_handler handler);
 

@@ -42,7 +42,7 @@ struct {
     cmdq_state_t state = CMDQ_STATE_IDLE;
     std::uint8_t pause_causes = 0;
     cmdq_rows rows;
-    ring<line_command, 8> running;
+    ring<line_command, commands_at_a_time + 1> running;
     std::uint32_t queued_rows = 0;  // commanded and not complete, with data or without
     std::uint32_t cmdqueued = 0;    // commands in this scan, for scan_cmdq_dump()
     std::uint32_t sclkper = 0;      // the line period, in units of 32 pixels
@@ -150,7 +150,7 @@ cmdq_verdict end_scan()
     return cmdq_verdict::finished;
 }
 
-cmdq_verdict on_command_complete(std::uint32_t)
+cmdq_verdict on_command_complete()
 {
     if (scan_cmdq.state == CMDQ_STATE_SCAN_STOPPED) {
         scanlog_print1("[test]1215 xassert error modify,scif_reset\n");

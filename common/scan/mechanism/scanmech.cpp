@@ -65,8 +65,6 @@ scan_target_type choose_target(scan_target_type target)
         return target;
     if (new_targets == support::not_asked)
         new_targets = mechanism_lists(target) ? support::supported : support::unsupported;
-    if (target == SCAN_TARGET_CAL_STILL)
-        motor_motion_enabled = false;
     if (new_targets == support::supported)
         return target;
     scanlog_print2("%s falling back to old scan_target_type=%d\n", "scanmech_prepare",
@@ -134,6 +132,8 @@ void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data)
 SCANERR scanmech_prepare(scan_target_type target)
 {
     scanlog_print2("%s target_type=%d\n", "scanmech_prepare", target);
+    if (target == SCAN_TARGET_CAL_STILL)
+        motor_motion_enabled = false;
     target = choose_target(target);
     state = SCANMECH_STATE_PREPARE;
     const SCANERR prepret = call(&scan_mech::page_prepare, SCANERR_NONE, target);

@@ -149,8 +149,7 @@ TEST_F(ScannerModel, shows_a_sheet_in_the_feeder_mirrored)
 
 TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
 {
-    // Returns whether the board's clock keeps the true time after it.
-    auto read_lines = [&] {
+    auto keeps_true_time_after_lines = [&] {
         constexpr bool line_sync = true;
         smot_step_move(smot_flatbed, smot_colour_600, 30'000, smot_forward, line_sync);
         board.run_for(500ms);
@@ -158,10 +157,10 @@ TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
         return board.scanner().pace().is_true();
     };
     board.scanner().put_carriage(600);  // on the white strip
-    EXPECT_FALSE(read_lines()) << "for the calibration";
+    EXPECT_FALSE(keeps_true_time_after_lines()) << "for the calibration";
     board.scanner().put_carriage(900);  // on the glass
-    EXPECT_FALSE(read_lines());
-    EXPECT_TRUE(read_lines()) << "after a pause";
+    EXPECT_FALSE(keeps_true_time_after_lines());
+    EXPECT_TRUE(keeps_true_time_after_lines()) << "after a pause";
     smot_step_move(smot_flatbed, smot_grey_300, 200'000, smot_reverse);
     EXPECT_EQ(smot_step_wait_fb_home(), SCANERR_NONE);
     EXPECT_FALSE(board.scanner().pace().is_true());

@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t most_steps = 0xFFFF;
 constexpr std::uint32_t longest_command = most_steps / block_steps * block_steps;
 // The motor makes no steps between ramp and lines for an ls_start_pos up to this.
-constexpr std::uint32_t least_skip = 100;
+constexpr std::uint32_t longest_ignored_skip = 100;
 // The ramp down may have so many steps more than the ramp up.
 constexpr std::uint32_t most_extra_steps = 33;
 
@@ -33,7 +33,7 @@ public:
         bool has_constant_part = motor_.up_end < motor_.down_start;
         motor_.cruise_ends.clear();
         speed_up();
-        if (motor_.line_sync && (has_constant_part || motor_.ls_start_pos > least_skip))
+        if (motor_.line_sync && (has_constant_part || motor_.ls_start_pos > longest_ignored_skip))
             start_lines();
         else
             line_sync_is_due_ = motor_.line_sync;
@@ -63,7 +63,7 @@ private:
     {
         LOG_LINE(smot_log_id, LOG_DEBUG, "ls_start_pos=%d,ramp_up_steps=%d\n", motor_.ls_start_pos,
                  motor_.up_end);
-        if (motor_.ls_start_pos > least_skip)
+        if (motor_.ls_start_pos > longest_ignored_skip)
             cruise(motor_.ls_start_pos - block_steps);
         line_sync_is_due_ = true;
         step(block_steps, motor_.speed->pwm_p_target);
@@ -81,10 +81,10 @@ private:
         LOG_LINE(smot_log_id, LOG_DEBUG, "[skip lines]tgt_times=%d,tgt_remain=%d\n", times, rest);
         for (std::uint32_t i = 0; i < times; ++i)
             step(longest_command, motor_.speed->pwm_p_target);
-        if (rest > 0)
+        if (rest > 0) {
             rest = (rest / block_steps + 1) * block_steps;
-        if (rest > 0)
             step(rest, motor_.speed->pwm_p_target);
+        }
         return times * longest_command + rest;
     }
 

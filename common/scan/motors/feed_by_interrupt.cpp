@@ -76,7 +76,7 @@ void load_next_command(stmotor_t &motor)
     }
     if (motor.stop_requested) {
         motor.stop_requested = false;
-        // Whoever slows down already isn't made faster again.
+        // Go on with the ramp down, or stay in it.
         motor.remaining = std::min(motor.remaining, motor.total - motor.down_start);
     }
     if (motor.state == stmotor_holding && motor.remaining == 0)

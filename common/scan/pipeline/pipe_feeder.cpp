@@ -177,7 +177,7 @@ bool is_for_host_application()
 std::int32_t rows_to_top()
 {
     const adf_paper_path &path = feeder.path;
-    const bool is_back = path.use_duplex && path.duplex_page_side == 2;
+    const bool is_back = path.use_duplex && path.duplex_page_side == adf_back;
     std::int32_t rows = is_back ? path.margins.backtof : path.margins.tof;
     if (!is_back && is_for_host_application())
         rows -= 6;
@@ -187,7 +187,7 @@ std::int32_t rows_to_top()
 std::int32_t rows_to_bottom()
 {
     const adf_paper_path &path = feeder.path;
-    if (path.use_duplex && path.duplex_page_side == 2)
+    if (path.use_duplex && path.duplex_page_side == adf_back)
         return path.margins.backbof;
     return path.margins.bof + (is_for_host_application() ? 30 : 0);
 }

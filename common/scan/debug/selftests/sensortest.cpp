@@ -30,7 +30,7 @@ enum test_message : std::uint32_t {
 
 volatile bool command_is_done;  // set by the scan interrupt
 
-cmdq_verdict on_command_complete(std::uint32_t)
+cmdq_verdict on_command_complete()
 {
     command_is_done = true;
     return cmdq_verdict::goes_on;

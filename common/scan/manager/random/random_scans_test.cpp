@@ -125,7 +125,10 @@ TEST_P(RandomSettings, give_a_page_or_an_error)
         for (std::uint32_t changes = random_() % 6; changes > 0; --changes)
             change(*settings);
         scan_set_debug_flags(GetParam());
-        ++(client->scan(settings) ? pages : errors);
+        if (client->scan(settings))
+            ++pages;
+        else
+            ++errors;
         scanvar_delete(settings);
     }
     // Enough of each for the test to mean something.
