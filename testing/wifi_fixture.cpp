@@ -33,6 +33,11 @@ testing::AssertionResult wifi_test::join(wifi_phone &phone, const std::string &n
     return testing::AssertionFailure() << "outcome " << static_cast<int>(*result);
 }
 
+testing::AssertionResult wifi_test::has_address()
+{
+    return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
+}
+
 test_socket wifi_test::connect(const wifi_phone &phone, std::uint16_t port) const
 {
     const machine::ip_address &printer = lan.dhcp.address;

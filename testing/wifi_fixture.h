@@ -46,6 +46,9 @@ protected:
     [[nodiscard]] testing::AssertionResult join(wifi_phone &phone, const std::string &network,
                                                 const std::string &passphrase);
 
+    // Waits until the printer has its IPv4 address, at most a minute.
+    [[nodiscard]] testing::AssertionResult has_address();
+
     // To the printer, wherever it is on the LAN.
     test_socket connect(const wifi_phone &phone, std::uint16_t port) const;
 

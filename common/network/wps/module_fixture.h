@@ -2,7 +2,6 @@
 // with every module.
 #pragma once
 
-#include "common/network/interface/net_iface.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wps/wps.h"
@@ -30,12 +29,6 @@ protected:
         board.usb_host().plug(*module);
         wifi_test::SetUp();
         ASSERT_TRUE(wait_until(WlanIsRadioOn));
-    }
-
-    // Waits for the IPv4 address that the station gets in its network.
-    testing::AssertionResult has_address()
-    {
-        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
     }
 
     // Waits for the end of Wi-Fi Protected Setup.

@@ -4,7 +4,6 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
-#include "common/network/interface/net_iface.h"
 #include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/interface/wifi_events.h"
@@ -38,11 +37,6 @@ protected:
     {
         run_command("wifi sta ssid home");
         run_command("wifi sta wpa_passphrase home-network");
-    }
-
-    testing::AssertionResult has_address()
-    {
-        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 30s);
     }
 
     guest_chip chip{board.air()};

@@ -3,7 +3,6 @@
 
 #include <random>
 
-#include "common/network/interface/net_iface.h"
 #include "common/network/wifi/arvo2100/messages/indications.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/system/driver.h"
@@ -37,11 +36,6 @@ protected:
         board.usb_host().plug(module);
         wifi_test::SetUp();
         ASSERT_TRUE(wait_until(WlanIsRadioOn));
-    }
-
-    testing::AssertionResult has_address()
-    {
-        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 40s);
     }
 
     static bool has_own_network() { return arvo_access_point().join_status == ARVO_AP_STARTED; }

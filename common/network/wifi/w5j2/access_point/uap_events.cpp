@@ -6,6 +6,7 @@
 
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 #include "common/network/wifi/w5j2/data/data_parts.h"
 
@@ -184,20 +185,20 @@ constexpr struct uap_event {
     std::uint16_t code;
     void (*handle)(dlan_priv_rec &, byte_span event);
 } events[] = {
-    {0x0A, on_awake},
-    {0x0B, as_for_station},  // it wants to sleep
-    {0x2C, on_station_left},
-    {0x2D, on_station_joined},
-    {0x2E, on_started},
-    {0x33, as_for_station},  // block acknowledgement: a peer asks for a session
-    {0x34, as_for_station},  // a peer ends one
-    {0x37, as_for_station},  // one was idle for too long
-    {0x42, as_for_station},  // the size of transfers
-    {0x43, on_idle},
-    {0x44, on_active},
-    {0x47, as_for_station},  // host sleep has changed
-    {0x55, on_station_dozes},
-    {0x59, as_for_station},  // frames that the module has taken for itself
+    {WLAN_EVENT_AWAKE, on_awake},
+    {WLAN_EVENT_WANTS_TO_SLEEP, as_for_station},
+    {44, on_station_left},
+    {45, on_station_joined},
+    {46, on_started},
+    {WLAN_EVENT_ADDBA_REQUEST, as_for_station},
+    {WLAN_EVENT_DELBA, as_for_station},
+    {WLAN_EVENT_BA_TIMEOUT, as_for_station},
+    {WLAN_EVENT_TX_BUFFER_SIZE, as_for_station},
+    {67, on_idle},
+    {68, on_active},
+    {WLAN_EVENT_HOST_SLEEP_CHANGED, as_for_station},
+    {85, on_station_dozes},
+    {WLAN_EVENT_FRAMES_TAKEN, as_for_station},
 };
 
 }  // namespace

@@ -22,11 +22,6 @@ void wosl_post_request(dlan_interface &iface, std::unique_ptr<dlan_request_rec> 
 int wosl_set_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t value);
 int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &value);
 
-// Places in WLAN_REQ_RATE_CONFIG: whether the rate is automatic, whether it is given by its number
-// (0) or in 500 kbit/s (1), and the rate.
-constexpr std::size_t rate_automatic_at = 4, rate_kind_at = 8, rate_value_at = 12;
-constexpr std::uint32_t rate_in_half_megabits = 1;  // the second kind
-
 // --- the network
 
 // Scans for one name, or for all networks, when the last scan has reported. The results are in

@@ -1,7 +1,6 @@
 // w5j2_fixture.h: the whole printer with a W5J2, and no cable.
 #pragma once
 
-#include "common/network/interface/net_iface.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "machine/radio/w5j2/w5j2.h"
@@ -43,12 +42,6 @@ protected:
         board.usb_host().plug(module);
         wifi_test::SetUp();
         ASSERT_TRUE(wait_until(WlanIsRadioOn));
-    }
-
-    // Waits until the station has an IPv4 address.
-    testing::AssertionResult has_address()
-    {
-        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
     }
 
     static constexpr machine::mac_address module_address{2, 0, 0, 0, 2, 1};

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/network/interface/net_iface.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/card/requests.h"

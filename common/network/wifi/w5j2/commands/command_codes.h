@@ -79,6 +79,19 @@ enum dlan_command_code : std::uint16_t {
     WLAN_CMD_UAP_BYTE_PAIR = 0x0103,
 };
 
+// The module's events that concern both interfaces. The others stand only in the table of their
+// interface: ../station/station_events.cpp and ../access_point/uap_events.cpp.
+enum wlan_common_event : std::uint16_t {
+    WLAN_EVENT_AWAKE = 10,
+    WLAN_EVENT_WANTS_TO_SLEEP = 11,
+    WLAN_EVENT_ADDBA_REQUEST = 51,  // block acknowledgement, as the next two
+    WLAN_EVENT_DELBA = 52,
+    WLAN_EVENT_BA_TIMEOUT = 55,
+    WLAN_EVENT_TX_BUFFER_SIZE = 66,
+    WLAN_EVENT_HOST_SLEEP_CHANGED = 71,
+    WLAN_EVENT_FRAMES_TAKEN = 89,  // frames received that the module has kept for itself
+};
+
 // In WLAN_CMD_KEY_MATERIAL a key is a TLV: kind (2), usage (2), length (2), and the key. The usage
 // is a set of wlan_key_usage.
 constexpr std::uint16_t wlan_key_tlv = 0x0100;

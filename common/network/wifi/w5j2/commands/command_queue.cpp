@@ -78,7 +78,7 @@ bool is_urgent(const dlan_command_order &order)
 {
     if (order.code == WLAN_CMD_HOST_SLEEP)
         return order.action == dlan_action_set &&
-               dlan_adapter.host_sleep_conditions == dlan_no_host_sleep;
+               byte_reader{order.data}.le32() == dlan_no_host_sleep;
     return order.code == WLAN_CMD_PS_MODE && order.action == wlan_ps_disable &&
            dlan_adapter.power_state != DLAN_AWAKE;
 }

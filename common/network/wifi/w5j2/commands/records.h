@@ -243,3 +243,9 @@ struct custom_ie_list {
     custom_ie_entry entries[4];
 };
 static_assert(sizeof(custom_ie_list) == 1052);
+
+// --- places in WLAN_REQ_RATE_CONFIG: whether the rate is automatic, whether it is given by its
+// number (0) or in 500 kbit/s (1), and the rate
+
+constexpr std::size_t rate_automatic_at = 4, rate_kind_at = 8, rate_value_at = 12;
+constexpr std::uint32_t rate_in_half_megabits = 1;  // the second kind

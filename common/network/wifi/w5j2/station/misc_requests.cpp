@@ -132,7 +132,7 @@ int apply_region(dlan_request_rec &request, dlan_result failure)
 int region_request(dlan_priv_rec &, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
-        return wlan_keep_value(dlan_adapter.region_id, request);
+        return wlan_value_request(dlan_adapter.region_id, request);
     if (!wlan_region_is_known(request.get(4)))
         return request.fail(DLAN_BAD_ARGUMENT);
     dlan_adapter.region_id = static_cast<std::uint16_t>(request.get(4));
@@ -295,7 +295,7 @@ int host_command_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // The rx_filter_bits of dlan_priv_rec (4).
 int filter_bits_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    wlan_keep_value(priv.rx_filter_bits, request);
+    wlan_value_request(priv.rx_filter_bits, request);
     if (request.op == DLAN_GET)
         return DLAN_DONE;
     return wlan_issue_command(priv,

@@ -83,7 +83,7 @@ int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto mode = static_cast<wlan_bss_mode>(request.get(4));
     if (request.op == DLAN_GET || mode == priv.net_mode || mode == WLAN_ANY_MODE)
-        return wlan_keep_value(priv.net_mode, request);
+        return wlan_value_request(priv.net_mode, request);
     int status = wlan_request_disconnect(priv, nullptr);
     if (priv.sec_auth_mode != DLAN_AUTH_AUTOMATIC)
         priv.sec_auth_mode = DLAN_AUTH_OPEN;
@@ -195,7 +195,7 @@ int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET && !priv.link_up)
-        return wlan_keep_value(priv.ibss_channel, request);
+        return wlan_value_request(priv.ibss_channel, request);
     if (request.op == DLAN_GET)
         return wlan_issue_command(priv, {.code = WLAN_CMD_RF_CHANNEL}, &request);
     priv.ibss_channel = static_cast<std::uint8_t>(request.get(4));
@@ -259,7 +259,7 @@ template <std::uint16_t dlan_priv_rec::*own, std::uint16_t bss_entry::*present>
 int ad_hoc_value(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     bool asks_for_present = request.op == DLAN_GET && priv.link_up;
-    return wlan_keep_value(asks_for_present ? priv.joined_bss.*present : priv.*own, request);
+    return wlan_value_request(asks_for_present ? priv.joined_bss.*present : priv.*own, request);
 }
 
 // --- questions

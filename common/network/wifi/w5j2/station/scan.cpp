@@ -18,7 +18,8 @@ constexpr std::size_t channels_per_command = 2;
 constexpr unsigned longest_command_ms = 9000;
 
 struct scan_channel_item {
-    std::uint8_t radio_type, channel, flags;
+    bool is_5ghz;
+    std::uint8_t channel, flags;
     std::uint16_t ms;
 };
 // In a scan_channel_item. Specific is a scan for one network; the first item of a scan is marked.
@@ -133,8 +134,8 @@ bool add_user_channels(const dlan_priv_rec &priv, const user_scan_config &user, 
 void wlan_scan_default_channels(const dlan_priv_rec &priv, const user_scan_config *user,
                                 scan_plan &plan)
 {
-    constexpr std::uint8_t is_filter = 0x80, wants_5ghz = 0x7F;  // see user_scan_config
-    std::uint8_t filter = user ? user->channels[0].radio : 0;
+    std::uint8_t radio = user ? user->channels[0].radio : 0;
+    bool is_one_band = radio & 0x80, wants_5ghz = radio & 0x7F;  // see user_scan_config
     unsigned only_channel = wifi_uap_scan_channel_lock();
     bool follows_networks = priv.dot11d_state && !priv.link_up;
     wlan_channel_tables tables = follows_networks
@@ -142,7 +143,7 @@ void wlan_scan_default_channels(const dlan_priv_rec &priv, const user_scan_confi
                                      : station_state.channels;
     for (const wlan_band_channels &table : tables) {
         bool is_5ghz = table.band == WLAN_BAND_A;
-        if (filter & is_filter && is_5ghz != ((filter & wants_5ghz) != 0))
+        if (is_one_band && is_5ghz != wants_5ghz)
             continue;
         for (const wlan_channel &channel : table.channels) {
             if (only_channel != 0 && channel.channel != only_channel)
@@ -189,10 +190,10 @@ bool stands_alone(const scan_plan &plan, std::uint8_t channel)
 
 std::size_t count_for_command(const scan_plan &plan, std::size_t first)
 {
-    std::size_t left = std::min(plan.channels.size() - first, channels_per_command);
+    std::size_t count = std::min(plan.channels.size() - first, channels_per_command);
     if (stands_alone(plan, plan.channels[first].channel))
         return 1;
-    return left == 2 && stands_alone(plan, plan.channels[first + 1].channel) ? 1 : left;
+    return count == 2 && stands_alone(plan, plan.channels[first + 1].channel) ? 1 : count;
 }
 
 std::vector<std::uint8_t> scan_body(const scan_plan &plan, std::span<const scan_channel_item> items)
@@ -205,7 +206,7 @@ std::vector<std::uint8_t> scan_body(const scan_plan &plan, std::span<const scan_
     out.le16(WLAN_TLV_CHANNEL_BAND);
     out.le16(static_cast<std::uint16_t>(item_size * items.size()));
     for (const scan_channel_item &item : items) {
-        out.u8(item.radio_type);
+        out.u8(item.is_5ghz);
         out.u8(item.channel);
         out.u8(item.flags);
         out.le16(item.ms);  // at least
@@ -219,18 +220,20 @@ bool wlan_scan_queue_commands(dlan_priv_rec &priv, dlan_request_rec *request, sc
     if (plan.channels.empty())
         return false;
     plan.channels.front().flags |= SCAN_FIRST;
-    for (std::size_t first = 0, count; first < plan.channels.size(); first += count) {
-        count = count_for_command(plan, first);
-        std::span items = std::span{plan.channels}.subspan(first, count);
+    std::size_t first = 0;
+    while (first < plan.channels.size()) {
+        std::span items = std::span{plan.channels}.subspan(first, count_for_command(plan, first));
         unsigned ms = 0;
         for (const scan_channel_item &item : items)
             ms += item.ms;
+        if (ms > longest_command_ms)
+            return false;
         std::vector<std::uint8_t> body = scan_body(plan, items);
-        if (ms > longest_command_ms ||
-            wlan_issue_command(priv,
+        if (wlan_issue_command(priv,
                                {.code = WLAN_CMD_SCAN, .action = dlan_action_set, .data = body},
                                request) == DLAN_FAILED)
             return false;
+        first += items.size();
     }
     return true;
 }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint16_t wep_filter = 0x0008;  // in rx_filter_bits
 constexpr std::size_t longest_element = 2 + 0xFF, longest_assoc_elements = 256;
-constexpr std::uint32_t longest_key = 32, ccmp_key = 16;
+constexpr std::uint32_t longest_key = 32, ccmp_key_length = 16;
 
 // --- elements
 
@@ -60,8 +60,8 @@ std::size_t slot_of(const dlan_priv_rec &priv, std::uint32_t index)
     return index == dlan_current_wep_key ? priv.sec_wep_tx_index : index;
 }
 
-// Without a key, the command carries all WEP keys. They go first while WEP is off; only the module
-// knows why.
+// WLAN_CMD_KEY_MATERIAL carries all WEP keys when its order names none. They go first while WEP is
+// off; only the module knows why.
 int send_wep_settings(dlan_priv_rec &priv, bool keys_first, dlan_request_rec &request)
 {
     dlan_command_order keys{.code = WLAN_CMD_KEY_MATERIAL, .action = dlan_action_set};
@@ -139,13 +139,13 @@ int set_key(dlan_priv_rec &priv, dlan_key key, dlan_request_rec &request)
         send_key(priv, key, true);
         key.index = 0;
     }
-    if (key.length == ccmp_key) {
+    if (key.length == ccmp_key_length) {
         bool is_removal = is_ad_hoc && key.index & dlan_pairwise_key &&
-                          std::all_of(key.bytes, key.bytes + ccmp_key,
+                          std::all_of(key.bytes, key.bytes + ccmp_key_length,
                                       [](std::uint8_t byte) { return byte == 0; });
         is_enabled = !is_removal;
-        std::copy_n(key.bytes, ccmp_key, priv.ibss_aes_key);
-        priv.ibss_aes_key_len = is_ad_hoc && !is_removal ? ccmp_key : 0;
+        std::copy_n(key.bytes, ccmp_key_length, priv.ibss_aes_key);
+        priv.ibss_aes_key_len = is_ad_hoc && !is_removal ? ccmp_key_length : 0;
     }
     if (key.peer != wifi_broadcast)
         key.index = dlan_pairwise_key;
@@ -157,7 +157,7 @@ int set_key(dlan_priv_rec &priv, dlan_key key, dlan_request_rec &request)
 int get_key(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto key = request.read<dlan_key>();
-    bool wants_ad_hoc = key.index == dlan_pairwise_key && key.length == ccmp_key;
+    bool wants_ad_hoc = key.index == dlan_pairwise_key && key.length == ccmp_key_length;
     bool has_ad_hoc = priv.ibss_aes_key_len != 0;
     std::size_t slot = slot_of(priv, key.index);
     if (wants_ad_hoc && !has_ad_hoc)
@@ -173,7 +173,7 @@ int get_key(dlan_priv_rec &priv, dlan_request_rec &request)
         std::copy_n(kept.bytes, std::size(kept.bytes), key.bytes);
     } else {
         key.disable = !is_wpa && !has_ad_hoc;
-        key.length = has_ad_hoc ? ccmp_key : 0;
+        key.length = has_ad_hoc ? ccmp_key_length : 0;
         std::copy_n(priv.ibss_aes_key, key.length, key.bytes);
     }
     request.write(key);
@@ -200,7 +200,7 @@ int auth_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET && request.get(4) == DLAN_AUTH_NETWORK_EAP)
         wlan_store_wpa_elem(priv, {});
-    return wlan_keep_value(priv.sec_auth_mode, request);
+    return wlan_value_request(priv.sec_auth_mode, request);
 }
 
 // Whether there is an element WPA or RSN (4). In a set, 0 removes it.
@@ -208,7 +208,7 @@ int wpa_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     bool is_on = priv.sec_wpa_on || priv.sec_rsn_on;
     if (request.op == DLAN_GET)
-        return wlan_keep_value(is_on, request);
+        return wlan_value_request(is_on, request);
     if (request.get(4) == 0)
         wlan_store_wpa_elem(priv, {});
     priv.ibss_aes_key_len = 0;
@@ -219,7 +219,7 @@ int wpa_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
-        return wlan_keep_value(priv.sec_wapi_on, request);
+        return wlan_value_request(priv.sec_wapi_on, request);
     if (request.get(4) == 0)
         wlan_store_wapi_elem(priv, {});
     return DLAN_DONE;
@@ -261,7 +261,7 @@ int profile_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int port_control_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
-        return wlan_keep_value(priv.eapol_port_ctrl, request);
+        return wlan_value_request(priv.eapol_port_ctrl, request);
     bool on = request.get(4);
     if (on)
         priv.eapol_port_open = false;
@@ -278,14 +278,14 @@ constexpr struct {
     {WLAN_REQ_AUTH_MODE, auth_mode_request},
     {WLAN_REQ_ENCRYPT_MODE,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
-         return wlan_keep_value(priv.sec_encrypt_mode, request);
+         return wlan_value_request(priv.sec_encrypt_mode, request);
      }},
     {WLAN_REQ_WPA_ENABLED, wpa_request},
     {WLAN_REQ_KEY, key_request},
     {WLAN_REQ_PASSPHRASE, passphrase_request},
     {WLAN_REQ_CHIP_PSK,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
-         return wlan_keep_value(priv.sec_chip_psk_on, request);
+         return wlan_value_request(priv.sec_chip_psk_on, request);
      }},
     {WLAN_REQ_SUPPLICANT_PROFILE, profile_request},
     {WLAN_REQ_WAPI_ENABLED, wapi_request},
@@ -308,7 +308,7 @@ int wlan_wps_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (request.sub_id() != WLAN_REQ_WPS_SESSION)
         return request.fail(DLAN_UNSUPPORTED);
     if (request.op == DLAN_GET)
-        return wlan_keep_value(priv.wps_active, request);
+        return wlan_value_request(priv.wps_active, request);
     priv.wps_active = priv.wps_active || request.get(4) == 1;
     return DLAN_DONE;
 }
@@ -339,8 +339,8 @@ void wlan_reinstall_ibss_key(dlan_priv_rec &priv)
 {
     if (priv.ibss_aes_key_len == 0)
         return;
-    dlan_key key{.index = dlan_pairwise_key, .length = ccmp_key, .peer = wifi_broadcast};
-    std::copy_n(priv.ibss_aes_key, ccmp_key, key.bytes);
+    dlan_key key{.index = dlan_pairwise_key, .length = ccmp_key_length, .peer = wifi_broadcast};
+    std::copy_n(priv.ibss_aes_key, ccmp_key_length, key.bytes);
     send_key(priv, key, true);
     key.index = 0;
     send_key(priv, key, true);

@@ -7,7 +7,6 @@
 // The first form of WLAN_CMD_HOST_SLEEP tells what wakes the printer, as dlan_adapter_rec has it.
 // The second one says that the printer sleeps now.
 #include <algorithm>
-#include <utility>
 
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/station/station_parts.h"
@@ -25,12 +24,13 @@ constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_in
 //
 // The flags say what is there. Mode 0 is no sleep, 1 is SLEEP_AS_ACCESS_POINT_1, and 2 is
 // SLEEP_AS_ACCESS_POINT_2. Only the module knows what the values mean.
-constexpr std::uint32_t has_mode = 1, has_ctwindow = 2, has_inactivity = 4;
+constexpr std::uint16_t has_mode = 1, has_ctwindow = 2, has_inactivity = 4;
 
 void append_access_point_sleep(byte_writer &body, byte_span record)
 {
     byte_reader in{record};
-    std::uint32_t flags = in.le32();  // with the mode above them
+    std::uint16_t flags = in.le16();
+    in.skip(2);  // the mode
     byte_span window = in.bytes(12), inactivity = in.bytes(12);
     if (flags & has_ctwindow)
         wlan_append_tlv(body, tlv_ctwindow, window);
@@ -136,11 +136,11 @@ constexpr dlan_command_row rows[] = {
     {WLAN_CMD_HOST_SLEEP, wlan_cmd_host_sleep, wlan_ret_host_sleep},
 };
 
-int send_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
+int send_host_sleep(dlan_priv_rec &priv, std::uint32_t conditions, dlan_request_rec &request)
 {
     std::array<std::uint8_t, 6> record;
     byte_writer out{record};
-    out.le32(dlan_adapter.host_sleep_conditions);
+    out.le32(conditions);
     out.u8(dlan_adapter.host_sleep_gpio);
     out.u8(dlan_adapter.host_sleep_gap);
     return wlan_issue_command(
@@ -164,22 +164,19 @@ int wlan_pm_ioctl_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
     }
     if (dlan_adapter.tx_sleep_enable)
         return request.fail(DLAN_UNSUPPORTED);
-    bool is_for_module = request.get(4) == 1, is_cancel = request.get(8) == dlan_no_host_sleep;
+    bool is_for_module = request.get(4) == 1, is_end = request.get(8) == dlan_no_host_sleep;
     if (!is_for_module) {
         conditions = request.get(8);
         dlan_adapter.host_sleep_gpio = static_cast<std::uint8_t>(request.get(12));
         dlan_adapter.host_sleep_gap = static_cast<std::uint8_t>(request.get(16));
         return DLAN_DONE;
     }
-    if (!is_cancel)
-        return conditions == dlan_no_host_sleep ? request.fail(DLAN_BAD_ARGUMENT)
-                                                : send_host_sleep(priv, request);
-    if (!dlan_adapter.host_sleep_configured)
-        return DLAN_DONE;
-    std::uint32_t kept = std::exchange(conditions, dlan_no_host_sleep);
-    int status = send_host_sleep(priv, request);
-    conditions = kept;
-    return status;
+    if (is_end)
+        return dlan_adapter.host_sleep_configured
+                   ? send_host_sleep(priv, dlan_no_host_sleep, request)
+                   : DLAN_DONE;
+    return conditions == dlan_no_host_sleep ? request.fail(DLAN_BAD_ARGUMENT)
+                                            : send_host_sleep(priv, conditions, request);
 }
 
 // Whether nothing waits for the module (4).
@@ -194,7 +191,8 @@ int beacon_sleep_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
         return wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE}, &request);
-    bool on = dlan_adapter.power_save_mode = request.get(4) != 0;
+    bool on = request.get(4) != 0;
+    dlan_adapter.power_save_mode = on;
     int status = wlan_issue_command(priv,
                                     {.code = WLAN_CMD_PS_MODE,
                                      .action = on ? wlan_ps_enable : wlan_ps_disable,

@@ -13,7 +13,7 @@ constexpr std::uint8_t element_constraint = 32, element_power_capability = 33,
                        element_tpc_report = 35, element_supported_channels = 36, element_quiet = 40,
                        element_ibss_dfs = 41;
 
-// What a measurement has found on a channel, as bits.
+// What a measurement has found on a channel: bits of the report's field "map".
 constexpr std::uint8_t radar = 0x08, not_measured = 0x10;
 
 // On 5 GHz, the next channel is four numbers further.
@@ -161,7 +161,7 @@ bool build_power_limits(dlan_priv_rec &, const dlan_command_order &order, byte_w
     return true;
 }
 
-constexpr std::size_t peer_power_size = 9;
+constexpr std::size_t peer_power_size = 9, channel_switch_size = 3;
 
 bool answer_peer_power(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
@@ -173,7 +173,7 @@ bool answer_peer_power(dlan_priv_rec &, byte_reader body, dlan_request_rec *requ
 constexpr dlan_command_row rows[] = {
     {WLAN_CMD_POWER_LIMITS, build_power_limits, nullptr},
     {WLAN_CMD_PEER_POWER_QUERY, copy_record<peer_power_size>, answer_peer_power},
-    {WLAN_CMD_CHANNEL_SWITCH_NOTICE, copy_record<3>, nullptr},
+    {WLAN_CMD_CHANNEL_SWITCH_NOTICE, copy_record<channel_switch_size>, nullptr},
 };
 
 }  // namespace
@@ -185,8 +185,8 @@ std::span<const dlan_command_row> wlan_spectrum_commands()
 
 bool wlan_spectrum_saw_radar()
 {
-    constexpr std::size_t map_place = 20;
-    return (wlan_measurement_report()[map_place] & (radar | not_measured)) == radar;
+    constexpr std::size_t map_at = 20;
+    return (wlan_measurement_report()[map_at] & (radar | not_measured)) == radar;
 }
 
 bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel)
@@ -281,13 +281,8 @@ void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
 // needed. WLAN_REQ_DFS_TEST sets or gets a value that is only kept.
 int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    if (request.sub_id() == WLAN_REQ_DFS_TEST) {
-        if (request.op == DLAN_SET)
-            station_state.dfs_test = static_cast<std::uint8_t>(request.get(4));
-        else
-            request.set(4, station_state.dfs_test);
-        return DLAN_DONE;
-    }
+    if (request.sub_id() == WLAN_REQ_DFS_TEST)
+        return wlan_value_request(station_state.dfs_test, request);
     if (request.sub_id() != WLAN_REQ_RADAR_CHECK)
         return request.fail(DLAN_UNSUPPORTED);
     if (!(dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ))

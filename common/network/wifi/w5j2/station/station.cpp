@@ -85,7 +85,7 @@ int domain_request(dlan_priv_rec &priv, dlan_request_rec &request)
     switch (request.sub_id()) {
     case WLAN_REQ_DOMAIN_ENABLED:
         if (request.op == DLAN_GET || priv.dot11d_wanted == (request.get(4) != 0))
-            return wlan_keep_value(priv.dot11d_wanted, request);
+            return wlan_value_request(priv.dot11d_wanted, request);
         return wlan_domain_enable(priv, request.get(4) != 0, &request);
     case WLAN_REQ_DOMAIN_FORGET:
         station_state.learned_channels.clear();

@@ -115,7 +115,8 @@ void ask(dlan_priv_rec &priv, byte_span)
 
 void nothing(dlan_priv_rec &, byte_span) {}
 
-// The first column has the module's own numbers of events, here and below.
+// The first column has the module's own numbers of events, here and below. Those that concern both
+// interfaces have names.
 constexpr struct {
     std::uint16_t event;
     handler handle;
@@ -127,8 +128,8 @@ constexpr struct {
     {7, nothing},
     {8, deauthenticated},
     {9, disconnect<&dlan_adapter_rec::cnt_disassoc>},
-    {10, awake},
-    {11, wants_to_sleep},
+    {WLAN_EVENT_AWAKE, awake},
+    {WLAN_EVENT_WANTS_TO_SLEEP, wants_to_sleep},
     {17, adhoc_peers_lost},
     {19, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_stop(priv); }},
     {20, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_resume(priv); }},
@@ -137,13 +138,13 @@ constexpr struct {
     {23, wmm_changed},
     {30, ask<WLAN_CMD_NETWORK_STATUS, dlan_action_get>},
     {43, port_released},
-    {51, wlan_ba_peer_request},
-    {52, wlan_ba_peer_teardown},
-    {55, wlan_ba_timeout},
-    {66, txbuf_size},
-    {71, ask<WLAN_CMD_HOST_SLEEP, dlan_action_get>},
+    {WLAN_EVENT_ADDBA_REQUEST, wlan_ba_peer_request},
+    {WLAN_EVENT_DELBA, wlan_ba_peer_teardown},
+    {WLAN_EVENT_BA_TIMEOUT, wlan_ba_timeout},
+    {WLAN_EVENT_TX_BUFFER_SIZE, txbuf_size},
+    {WLAN_EVENT_HOST_SLEEP_CHANGED, ask<WLAN_CMD_HOST_SLEEP, dlan_action_get>},
     {80, channel_switch},
-    {89, wlan_rx_reorder_fw_report},
+    {WLAN_EVENT_FRAMES_TAKEN, wlan_rx_reorder_fw_report},
 };
 
 // Events that are only passed on, with the first `size` bytes of their data.

@@ -177,9 +177,9 @@ int wlan_power_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_misc_request(dlan_priv_rec &priv, dlan_request_rec &request);
 
-// One value at place 4, for a setting that the driver only keeps.
+// Sets or gets a value that only the driver keeps (4).
 template <typename Value>
-int wlan_keep_value(Value &kept, dlan_request_rec &request)
+int wlan_value_request(Value &kept, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
         kept = static_cast<Value>(request.get(4));

@@ -7,13 +7,10 @@
 namespace {
 
 constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
-// The form of a request whose rate is in 500 kbit/s. Others have the rate's number: see
-// wlan_first_ofdm_rate.
-constexpr std::uint32_t as_value = 1;
 constexpr std::uint32_t last_number = wlan_first_mcs_rate + 32;  // of MCS 32
 
 // A bit for each rate, in the order of wlan_station_state::rate_bitmaps.
-using rate_bitmaps = std::array<std::uint16_t, 10>;
+using rate_bitmaps = decltype(wlan_station_state::rate_bitmaps);
 constexpr rate_bitmaps all_rates{0x000F, 0x00FF, 0xFFFF, 0xFFFF, 0xFFFF,
                                  0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF, 0x3FFF};
 
@@ -26,26 +23,32 @@ std::uint32_t rate_number(std::uint8_t index, std::uint8_t flags)
     return index > missing ? index - 1u : index;
 }
 
+// The number of the rate in bit 0 of this word.
+std::uint32_t first_number(std::size_t word)
+{
+    if (word == 0)
+        return 0;
+    if (word == 1)
+        return wlan_first_ofdm_rate;
+    return wlan_first_mcs_rate + 16 * static_cast<std::uint32_t>(word - 2);
+}
+
 // The number of the lowest rate in the bitmaps.
 std::uint32_t lowest_number(const rate_bitmaps &bitmaps)
 {
-    constexpr std::uint32_t first[] = {0, wlan_first_ofdm_rate, wlan_first_mcs_rate};
     for (std::size_t word = 0; word < bitmaps.size(); ++word)
         if (bitmaps[word] != 0)
-            return first[std::min<std::size_t>(word, 2)] +
-                   static_cast<std::uint32_t>(std::countr_zero(bitmaps[word])) +
-                   (word > 2 ? 16 * static_cast<std::uint32_t>(word - 2) : 0);
+            return first_number(word) + static_cast<std::uint32_t>(std::countr_zero(bitmaps[word]));
     return 0;
 }
 
 rate_bitmaps only_number(std::uint32_t number)
 {
     rate_bitmaps bitmaps{};
-    std::uint32_t word = number < wlan_first_ofdm_rate ? 0 : number < wlan_first_mcs_rate ? 1 : 2;
-    std::uint32_t bit = number - (word == 0   ? 0
-                                  : word == 1 ? wlan_first_ofdm_rate
-                                              : wlan_first_mcs_rate);
-    bitmaps[word + bit / 16] = static_cast<std::uint16_t>(1u << bit % 16);
+    std::size_t word = bitmaps.size() - 1;
+    while (first_number(word) > number)
+        --word;
+    bitmaps[word] = static_cast<std::uint16_t>(1u << (number - first_number(word)));
     return bitmaps;
 }
 
@@ -74,15 +77,15 @@ bool wlan_ret_tx_rate_config(dlan_priv_rec &priv, byte_reader body, dlan_request
         return false;
     station_state.rate_bitmaps = bitmaps;
     // A fixed rate leaves rates in one word only.
-    priv.rate_auto = std::ranges::count(bitmaps, 0) < static_cast<int>(bitmaps.size()) - 1;
+    priv.rate_auto = std::ranges::count_if(bitmaps, [](auto word) { return word != 0; }) > 1;
     if (priv.rate_auto)
         station_state.data_rate = 0;
     else
         wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY});
     if (request && action == dlan_action_get) {
-        request->set(4, priv.rate_auto);
+        request->set(rate_automatic_at, priv.rate_auto);
         if (!priv.rate_auto)
-            request->set(12, lowest_number(bitmaps));
+            request->set(rate_value_at, lowest_number(bitmaps));
     }
     return true;
 }
@@ -107,18 +110,17 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
     if (!request)
         return true;
     if (request->sub_id() == WLAN_REQ_RATE_CONFIG) {
-        request->set(12, request->get(8) ? rate : rate_number(index, flags));
+        request->set(rate_value_at, request->get(rate_kind_at) ? rate : rate_number(index, flags));
         return true;
     }
     // Numbers of the rates sent and received with (4 each), and for both whether they have 40 MHz
     // (4) and the short guard interval (4).
     request->set(4, rate_number(index, flags));
     request->set(8, rate_number(priv.rx_rate, priv.rx_rate_flags));
-    for (std::size_t at = 12; std::uint8_t each : {flags, priv.rx_rate_flags}) {
-        request->set(at, (each & WLAN_RATE_40_MHZ) != 0);
-        request->set(at + 4, (each & WLAN_RATE_SHORT_GUARD) != 0);
-        at += 8;
-    }
+    request->set(12, (flags & WLAN_RATE_40_MHZ) != 0);
+    request->set(16, (flags & WLAN_RATE_SHORT_GUARD) != 0);
+    request->set(20, (priv.rx_rate_flags & WLAN_RATE_40_MHZ) != 0);
+    request->set(24, (priv.rx_rate_flags & WLAN_RATE_SHORT_GUARD) != 0);
     request->bytes_done = 204;  // more than there is, but nothing reads it
     return true;
 }
@@ -149,7 +151,7 @@ constexpr dlan_command_row rows[] = {
     {WLAN_CMD_TX_RATE_CONFIG, wlan_cmd_tx_rate_config, wlan_ret_tx_rate_config},
 };
 
-// --- requests: is automatic (4) | form (4) | rate (4)
+// --- requests
 
 int set_rates(dlan_priv_rec &priv, const rate_bitmaps &bitmaps, dlan_request_rec &request)
 {
@@ -169,18 +171,18 @@ std::uint8_t lowest_rate()
 
 int wlan_rate_ioctl_get_rate_value(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    request.set(4, priv.rate_auto);
+    request.set(rate_automatic_at, priv.rate_auto);
     request.bytes_done = 16;
     if (priv.link_up)
         return wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY}, &request);
     if (std::uint8_t rate = lowest_rate())
-        request.set(12, rate);
+        request.set(rate_value_at, rate);
     return DLAN_DONE;
 }
 
 int wlan_rate_ioctl_set_rate_value(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    std::uint32_t wanted = request.get(12) & wlan_rate_without_mark;
+    std::uint32_t wanted = request.get(rate_value_at) & wlan_rate_without_mark;
     wlan_rates known = wlan_rates_active(priv);
     if (std::ranges::none_of(
             known, [=](std::uint8_t rate) { return (rate & wlan_rate_without_mark) == wanted; }))
@@ -191,17 +193,19 @@ int wlan_rate_ioctl_set_rate_value(dlan_priv_rec &priv, dlan_request_rec &reques
 
 int wlan_rate_ioctl_rate_config(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    bool is_value = request.get(8) == as_value, is_automatic = request.get(4);
+    bool is_in_half_megabits = request.get(rate_kind_at) == rate_in_half_megabits;
     if (request.op == DLAN_GET)
-        return is_value ? wlan_rate_ioctl_get_rate_value(priv, request)
-                        : wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_CONFIG}, &request);
-    if (is_automatic)
+        return is_in_half_megabits
+                   ? wlan_rate_ioctl_get_rate_value(priv, request)
+                   : wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_CONFIG}, &request);
+    if (request.get(rate_automatic_at))
         return set_rates(priv, all_rates, request);
-    if (is_value)
+    if (is_in_half_megabits)
         return wlan_rate_ioctl_set_rate_value(priv, request);
-    if (request.get(12) > last_number)
+    std::uint32_t number = request.get(rate_value_at);
+    if (number > last_number)
         return request.fail(DLAN_BAD_ARGUMENT);
-    return set_rates(priv, only_number(request.get(12)), request);
+    return set_rates(priv, only_number(number), request);
 }
 
 // A set of wlan_band (1), and a wlan_bss_mode (1); or 0 for those of the station. The rates come

@@ -59,8 +59,9 @@ void begin()
     dlan_adapter.removed = false;
     dlan_adapter.sta_band_set = dlan_adapter.adhoc_band_set = dlan_adapter.chip_band_set =
         WLAN_BANDS_2GHZ;
-    dlan_adapter.ifaces[1].if_index = dlan_adapter.ifaces[1].if_type = 1;
-    dlan_adapter.ifaces[1].if_role = DLAN_UAP;
+    dlan_uap().if_index = 1;
+    dlan_uap().if_type = 1;
+    dlan_uap().if_role = DLAN_UAP;
     wlan_station_reset();
     wlan_data_reset();
     wlan_region_apply();

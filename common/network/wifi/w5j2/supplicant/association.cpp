@@ -31,8 +31,10 @@ const w5j2_network *choose(wpa_supplicant &wpa_s, const std::vector<w5j2_network
                          network.signal_weakness};
     };
     for (const w5j2_network &network : found) {
-        std::optional<wifi_security> suites;
-        if (network.ssid != wpa_s.ssid || !(suites = sup_select_suites(network)))
+        if (network.ssid != wpa_s.ssid)
+            continue;
+        std::optional<wifi_security> suites = sup_select_suites(network);
+        if (!suites)
             continue;
         wpa_s.refusals.heard(network.bssid);
         if (best && rank(*best) <= rank(network))

@@ -50,8 +50,7 @@ void l2_packet_t::take_frame()
     }
     byte_reader in{byte_span{frame}.first(static_cast<std::size_t>(length))};
     in.skip(6);  // the destination
-    wifi_address source{};
-    std::ranges::copy(in.bytes(source.size()), source.begin());
+    wifi_address source = wifi_read_address(in);
     in.skip(2);  // the type, which the socket has checked
     if (!in.failed())
         receive_(source, in.rest());

@@ -6,6 +6,7 @@
 
 #include <linux/wireless.h>
 
+#include "common/base/text/str.h"
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
 
 namespace {
@@ -27,14 +28,16 @@ void on_new_access_point(wpa_supplicant &wpa_s, byte_reader in)
         sup_on_assoc(wpa_s);
 }
 
+// Up to the first pair that is no hexadecimal number.
 std::vector<std::uint8_t> read_hex(std::string_view text)
 {
-    constexpr std::string_view digits = "0123456789abcdef";
     std::vector<std::uint8_t> bytes;
-    auto value = [&](char digit) { return digits.find(static_cast<char>(digit | 0x20)); };
-    for (; text.size() >= 2 && value(text[0]) != digits.npos && value(text[1]) != digits.npos;
-         text.remove_prefix(2))
-        bytes.push_back(static_cast<std::uint8_t>(value(text[0]) << 4 | value(text[1])));
+    for (; text.size() >= 2; text.remove_prefix(2)) {
+        auto byte = str_to_number<std::uint8_t>(text.substr(0, 2), 16);
+        if (!byte)
+            break;
+        bytes.push_back(*byte);
+    }
     return bytes;
 }
 

@@ -17,8 +17,9 @@ constexpr const char *state_names[] = {"DISCONNECTED",    "INACTIVE",   "SCANNIN
                                        "ASSOCIATING",     "ASSOCIATED", "4WAY_HANDSHAKE",
                                        "GROUP_HANDSHAKE", "COMPLETED"};
 constexpr unsigned rescan_ms = 100;
-constexpr unsigned countermeasures_ms = 60'000;
-constexpr std::uint32_t countermeasures_ticks = 60 * TX_TICKS_PER_SECOND;
+// How long the station stays away, and how close to each other two forged frames must come for
+// that.
+constexpr unsigned countermeasures_s = 60;
 constexpr unsigned max_flush_ticks = TX_TICKS_PER_SECOND;
 
 // Notes how the attempt or connection went that ends now, if there is one.
@@ -69,7 +70,7 @@ void start_countermeasures(wpa_supplicant &wpa_s)
     sup_disassociate(wpa_s);
     sup_cancel_scan(wpa_s);
     wpa_s.loop.remove_timeout(sup_countermeasures_stop, &wpa_s);
-    wpa_s.loop.add_timeout(countermeasures_ms, sup_countermeasures_stop, &wpa_s);
+    wpa_s.loop.add_timeout(countermeasures_s * 1000, sup_countermeasures_stop, &wpa_s);
 }
 
 }  // namespace
@@ -127,7 +128,8 @@ void sup_on_mic_failure(wpa_supplicant &wpa_s, bool is_pairwise)
 {
     wpa_send_key_request(wpa_s, true, is_pairwise);
     std::uint32_t now = tx_time_get();
-    if (wpa_s.last_mic_failure && now - *wpa_s.last_mic_failure <= countermeasures_ticks)
+    if (wpa_s.last_mic_failure &&
+        now - *wpa_s.last_mic_failure <= countermeasures_s * TX_TICKS_PER_SECOND)
         start_countermeasures(wpa_s);
     wpa_s.last_mic_failure = now;
 }

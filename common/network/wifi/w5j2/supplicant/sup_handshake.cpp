@@ -110,13 +110,18 @@ void wpa_send_key_request(wpa_supplicant &wpa_s, bool is_error, bool is_pairwise
 {
     const eapol_station &station = wpa_s.handshake;
     bool is_rsn = station.suites.protocol == WIFI_PROTOCOL_RSN;
+    bool is_ccmp = station.suites.pairwise == WIFI_CIPHER_CCMP;
+    std::uint16_t info = EAPOL_REQUEST;
+    info |= is_ccmp ? EAPOL_VERSION_AES : EAPOL_VERSION_RC4;
+    if (station.keys.ptk)
+        info |= EAPOL_MIC;
+    if (is_error)
+        info |= EAPOL_ERROR;
+    if (is_pairwise)
+        info |= EAPOL_PAIRWISE;
     eapol_key_frame frame{
         .descriptor = is_rsn ? eapol_key_frame::rsn : eapol_key_frame::wpa,
-        .info = static_cast<std::uint16_t>(
-            EAPOL_REQUEST |
-            (station.suites.pairwise == WIFI_CIPHER_CCMP ? EAPOL_VERSION_AES : EAPOL_VERSION_RC4) |
-            (station.keys.ptk ? EAPOL_MIC : 0) | (is_error ? EAPOL_ERROR : 0) |
-            (is_pairwise ? EAPOL_PAIRWISE : 0)),
+        .info = info,
         .replay_counter = wpa_s.key_requests++,
     };
     wpa_s.socket->send(station.access_point,

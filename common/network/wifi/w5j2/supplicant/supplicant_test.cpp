@@ -9,7 +9,6 @@
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/threads/threads.h"
-#include "common/network/interface/net_iface.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/w5j2/commands/records.h"
@@ -97,19 +96,28 @@ private:
         wifi_intf_rx(WIFI_INTF_STA, buffer, static_cast<int>(frame.size()), context);
     }
 
+    // supplicant.h has the form.
+    static void report(std::uint16_t command, byte_span content)
+    {
+        std::vector<std::uint8_t> event(4 + content.size());
+        byte_writer out{event};
+        out.le16(static_cast<std::uint16_t>(event.size()));
+        out.le16(command);
+        out.bytes(content);
+        wpa_driver_wext_event_wireless(event);
+    }
+
     static void report_forged_frame()
     {
-        // Length 32 | IWEVMICHAELMICFAILURE | IW_MICFAILURE_PAIRWISE
-        constexpr std::uint8_t pairwise[] = {32, 0, 0x06, 0x8C, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
-                                             0,  0, 0,    0,    0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
-        wpa_driver_wext_event_wireless(pairwise);
+        report(IWEVMICHAELMICFAILURE, std::array<std::uint8_t, 28>{IW_MICFAILURE_PAIRWISE});
     }
 
     static void report_access_point(const machine::mac_address &bssid)
     {
-        std::array<std::uint8_t, 20> event{20, 0, 0x15, 0x8B, 1, 0};  // length, SIOCGIWAP, Ethernet
-        std::ranges::copy(bssid, event.begin() + 6);
-        wpa_driver_wext_event_wireless(event);
+        constexpr std::uint8_t ethernet = 1;
+        std::array<std::uint8_t, 16> address{ethernet};
+        std::ranges::copy(bssid, address.begin() + 2);
+        report(SIOCGIWAP, address);
     }
 
     void scan(unsigned channel)
@@ -122,9 +130,7 @@ private:
         });
         while (!done)
             tx_thread_sleep(1);
-        // Length 8 | SIOCGIWSCAN
-        constexpr std::uint8_t completed[] = {8, 0, 0x19, 0x8B, 0, 0, 0, 0};
-        wpa_driver_wext_event_wireless(completed);
+        report(SIOCGIWSCAN, std::array<std::uint8_t, 4>{});
     }
 
     // ../control/w5j2_scan.cpp has the form. All networks are on the first page.
@@ -276,6 +282,11 @@ protected:
         settings.rekey_time = rekey_time;
         home.access_point().start(settings);
         run_command("wifi sta ssid home");
+        set_passphrase(passphrase);
+    }
+
+    static void set_passphrase(const char *passphrase)
+    {
         run_command((std::string{"wifi sta wpa_passphrase "} + passphrase).c_str());
     }
 
@@ -283,11 +294,6 @@ protected:
     {
         std::vector<machine::guest_status> stations = home.access_point().stations();
         return !stations.empty() && stations.front().may_send;
-    }
-
-    testing::AssertionResult has_address()
-    {
-        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
     }
 
     machine::nanoseconds rekey_time{0};
@@ -323,7 +329,7 @@ TEST_F(Supplicant, reports_a_wrong_passphrase)
     join({.type = kind::wpa2}, "another-network");
     EXPECT_TRUE(wait_until([] { return wifi_sta_get_bad_passphrase(); }, 120s));
     EXPECT_FALSE(is_admitted());
-    run_command("wifi sta wpa_passphrase home-network");
+    set_passphrase(home.passphrase);
     EXPECT_TRUE(wait_until([&] { return is_admitted(); }, 120s));
 }
 

@@ -23,7 +23,7 @@ constexpr char wfd_interface[] = "wfd0";
 constexpr std::size_t wfd_largest_command = 5120;  // all of the buffer
 
 struct wfd_answer {
-    std::uint16_t code;    // the command's, with bit 15 set
+    std::uint16_t code;    // the command's
     std::uint16_t result;  // 0: done
     std::vector<std::uint8_t> body;
 };

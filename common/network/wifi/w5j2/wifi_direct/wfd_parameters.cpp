@@ -10,7 +10,6 @@ std::optional<std::vector<std::uint8_t>> wfd_exchange_parameter(wfd_action actio
                                                                 std::uint16_t type, byte_span value,
                                                                 const char *name, std::size_t spare)
 {
-    constexpr std::uint16_t expected = WFD_CMD_PARAMS_CONFIG | 0x8000;
     std::vector<std::uint8_t> body(6 + value.size() + spare);
     byte_writer out{body};
     out.le16(action);
@@ -25,7 +24,7 @@ std::optional<std::vector<std::uint8_t>> wfd_exchange_parameter(wfd_action actio
     byte_reader in{answer->body};
     in.skip(4);
     byte_span received = in.bytes(in.le16());
-    if (answer->code != expected || in.failed()) {
+    if (answer->code != WFD_CMD_PARAMS_CONFIG || in.failed()) {
         WIFI_LOG(LOG_ERR, "ERR:Corrupted response!\n");
         return std::nullopt;
     }
