@@ -41,7 +41,7 @@ stmotor_state next_state(const stmotor_t &motor, std::uint32_t done)
     default:
         DBG_ASSERT_TEXT("0", false);
     }
-    return motor.postholding ? stmotor_postholding : stmotor_holding;
+    return motor.posthold_is_due ? stmotor_postholding : stmotor_holding;
 }
 
 stmotor_command_t make_steps(stmotor_t &motor, std::uint32_t done, bool was_constant)
@@ -88,7 +88,7 @@ void load_next_command(stmotor_t &motor)
     stmotor_command_t command;
     if (motor.state == stmotor_holding || motor.state == stmotor_postholding) {
         command = stmotor_make_hold(motor, posthold_steps);
-        motor.postholding = false;
+        motor.posthold_is_due = false;
     } else {
         command = make_steps(motor, done, was_constant);
     }
@@ -105,7 +105,7 @@ void stmotor_start_by_interrupt(stmotor_t &motor)
 {
     motor.state = stmotor_holding;
     motor.remaining = motor.total;
-    motor.postholding = true;
+    motor.posthold_is_due = true;
     motor.stop_requested = false;
     load_next_command(motor);
     if (motor.total == 0)

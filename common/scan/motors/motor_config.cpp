@@ -33,14 +33,14 @@ constexpr stmotor_speed_t feeder_speeds[] = {
 }  // namespace
 
 const smot_motor_config_t smot_flatbed_config = {
-    .block = 1,
+    .stepper_block = 1,
     .outputs = {4, 0, 0, 0, 0, 0},
     .seq_table = {0xFFFF0000, 0, 0, 0, 0, 0xFFFFFFFF},
     .speeds = flatbed_speeds,
 };
 
 const smot_motor_config_t smot_feeder_config = {
-    .block = 2,
+    .stepper_block = 2,
     .outputs = {4, 0, 0, 0, 0, 0},
     .seq_table = {0xFFFF0000, 0, 0, 0, 0, 0xFFFFFFFF},
     .speeds = feeder_speeds,

@@ -26,7 +26,7 @@ struct stmotor_speed_t {
 };
 
 struct smot_motor_config_t {
-    std::uint8_t block;  // the stepper block, 0 to 3
+    std::uint8_t stepper_block;  // of the chip, 0 to 3
     // For the block's registers. What their parts mean isn't known.
     std::array<std::uint8_t, 6> outputs;
     std::array<std::uint32_t, 6> seq_table;

@@ -41,6 +41,8 @@ struct current_t {
 };
 
 struct {
+    // The last row's 2950 is no slip: the flatbed's also belongs to 801 mV. The feeder's speeds use
+    // no other entry of that row.
     std::uint16_t duties[2][2][smot_current_modes] = {
         {{1570, 1893, 2051, 2261}, {2352, 2950, 3200, 3500}},
         {{1200, 1893, 2156, 2419}, {2240, 2950, 2613, 2800}},

@@ -36,7 +36,7 @@ std::uint32_t get_steps(const stmotor_command_t &command)
 }
 
 // The steps of all commands but those that let the motor hold.
-std::uint32_t steps_of(const std::vector<stmotor_command_t> &commands)
+std::uint32_t count_steps(const std::vector<stmotor_command_t> &commands)
 {
     return std::accumulate(commands.begin(), commands.end(), 0u, [](std::uint32_t sum, auto &each) {
         return sum + (each.word & command_step ? get_steps(each) : 0);
@@ -232,7 +232,7 @@ TEST_F(ScanMotors, plan_a_move_in_few_commands)
     // less than its last block left, for which the motor holds. It holds once more after the move.
     constexpr std::uint32_t at_speed = 5216, slow_blocks = down_blocks - 1, holds = 2;
     EXPECT_EQ(commands.size(), up_blocks + 1 + slow_blocks + holds);
-    EXPECT_EQ(steps_of(commands), motor.up_end + at_speed + slow_blocks * block_steps);
+    EXPECT_EQ(count_steps(commands), motor.up_end + at_speed + slow_blocks * block_steps);
     EXPECT_EQ(motor.cruise_ends.back(), motor.up_end + at_speed);
 
     // The lines begin with a block of their own. The steps before it come in whole blocks, too.

@@ -56,7 +56,7 @@ void register_power_driver()
     LOG_LINE(smot_log_id, LOG_INFO, "[smot]pwr_mgr_uid=%d,pwr_mgr_id=%d\n", uid, smot.pwr_mgr_id);
 }
 
-// Runs in a halt.
+// Called when the firmware halts.
 void smot_step_disable_all()
 {
     for (std::int8_t motor = 0; motor < smot.created; ++motor) {
@@ -67,13 +67,13 @@ void smot_step_disable_all()
     }
 }
 
-void write_table(const stmotor_t &motor, stepper_register first, std::uint16_t value)
+void write_tvt_table(const stmotor_t &motor, std::uint16_t value)
 {
     constexpr int values = 9;  // two a register, and the last one alone
     for (int i = 0; i < values / 2; ++i)
-        motor.write(static_cast<stepper_register>(first + 4 * i),
+        motor.write(static_cast<stepper_register>(step_tvt_table + 4 * i),
                     value | std::uint32_t{value} << 16);
-    motor.write(static_cast<stepper_register>(first + 4 * (values / 2)), value);
+    motor.write(static_cast<stepper_register>(step_tvt_table + 4 * (values / 2)), value);
 }
 
 void reset_block(const stmotor_t &motor)
@@ -185,14 +185,14 @@ SCANERR smot_step_init(int max_motors, const smot_listener_t &listener)
 std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_check stop_check)
 {
     DBG_ASSERT_TEXT("0", smot.created < std::ssize(smot.stmotors));
-    DBG_ASSERT_TEXT_VALUE("0", config.block < std::size(blocks), config.block);
+    DBG_ASSERT_TEXT_VALUE("0", config.stepper_block < std::size(blocks), config.stepper_block);
     auto number = static_cast<std::int8_t>(smot.created);
     stmotor_t &motor = smot.stmotors[number];
     motor.number = number;
     motor.config = &config;
-    motor.base = blocks[config.block].base;
-    motor.interrupt = blocks[config.block].interrupt;
-    motor.dma_request = blocks[config.block].dma_request;
+    motor.base = blocks[config.stepper_block].base;
+    motor.interrupt = blocks[config.stepper_block].interrupt;
+    motor.dma_request = blocks[config.stepper_block].dma_request;
     motor.stop_check = stop_check;
     for (const stmotor_speed_t &speed : config.speeds)
         motor.tvt.push_back(speed.tvt);
@@ -232,7 +232,7 @@ void smot_step_move(std::int8_t number, std::uint8_t speed, std::uint32_t steps,
     LOG_LINE(smot_log_id, LOG_DEBUG, " mt rel_move_steps=%ld \n", static_cast<long>(motor.total));
     motor.accel = stmotor_make_ramp(*motor.speed, true);
     motor.decel = stmotor_make_ramp(*motor.speed, false);
-    write_table(motor, step_tvt_table, motor.tvt[speed]);
+    write_tvt_table(motor, motor.tvt[speed]);
     split_move(motor);
     motor.line_sync = line_sync;
     motor.ls_start_pos = line_sync ? ls_start_pos : 0;
@@ -335,7 +335,7 @@ std::int32_t smot_step_get_position(std::int8_t number)
 {
     stmotor_t &motor = stmotor_of(number);
     stmotor_count_steps(motor);
-    return static_cast<std::int32_t>(motor.eighths >> 3);
+    return static_cast<std::int32_t>(motor.eighths >> 3);  // rounded down, below 0 too
 }
 
 std::int8_t smot_step_set_position(std::int8_t number, std::int32_t position)

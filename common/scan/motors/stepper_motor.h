@@ -74,7 +74,7 @@ enum stmotor_state : std::uint8_t {
     stmotor_constant,
     stmotor_ramp_down,
     stmotor_postholding,
-    stmotor_created,
+    stmotor_created,  // before the first move
 };
 
 // In the order of the block's registers from step_period on. stmotor_speed_t says how long a
@@ -109,8 +109,8 @@ struct stmotor_t {
 
     // Fed by interrupts.
     stmotor_state state = stmotor_created;
-    std::uint32_t remaining = 0;  // microsteps that no command has yet
-    bool postholding = false;     // the hold after the move is still to come
+    std::uint32_t remaining = 0;   // microsteps that no command has yet
+    bool posthold_is_due = false;  // the hold after the move is still to come
     bool stop_requested = false;
 
     // Fed by the DMA controller.

@@ -51,7 +51,7 @@ gpio_handle_t open(const pin_t &pin)
 
 void write(std::int8_t motor, motor_pin pin, bool high)
 {
-    int err = gpio_write(handles[motor != smot_flatbed][pin], high);
+    int err = gpio_write(handles[motor][pin], high);
     DBG_ASSERT(err == OK);
 }
 
@@ -73,7 +73,7 @@ void stmotor_set_step_mode(std::int8_t motor, unsigned microsteps)
 {
     bool is_driven = microsteps != 8;
     board_pin_scan_motor(motor, is_driven ? board_pin_output : board_pin_undriven);
-    gpio_set_direction(handles[motor != smot_flatbed][mode_a_pin],
+    gpio_set_direction(handles[motor][mode_a_pin],
                        is_driven ? GPIO_DIRECTION_OUTPUT : GPIO_DIRECTION_INPUT);
     if (is_driven)
         write(motor, mode_a_pin, false);

@@ -42,21 +42,24 @@ protected:
         board.scanner().touch_levers();
     }
 
-    scanvar *begin_scan()
+    static scanvar *new_grey_settings()
     {
         scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
         scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+        return settings;
+    }
+
+    void begin_scan(scanvar *settings)
+    {
         client->ask_for_scanner();
         EXPECT_TRUE(client->wait_for(MSG_ACKRECIPE));
         client->start(settings);
-        return settings;
     }
 
     // Each is cut at its own top: the bar lies an inch below.
     void expect_sheets_cut_at_their_tops(std::size_t sheets)
     {
-        scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
-        scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+        scanvar *settings = new_grey_settings();
         ASSERT_TRUE(client->scan(settings));
         ASSERT_EQ(client->pages.size(), sheets);
         for (const scanned_page &page : client->pages) {
@@ -77,7 +80,7 @@ class FeederStages : public feeder_scan, public testing::WithParamInterface<stag
 INSTANTIATE_TEST_SUITE_P(
     Scans, FeederStages,
     testing::Values(stages_case{"smoothed", scanplat_new_smjob_mono_scan_scanvar, 300,
-                                [](scanvar &sv) { sv.sw_filter = 2; }, 8},
+                                [](scanvar &sv) { sv.sw_filter = SCAN_FILTER_AFTER_PIE; }, 8},
                     stages_case{"halftone", scanplat_new_smjob_mono_scan_scanvar, 300,
                                 [](scanvar &sv) {
                                     scanvar_set_use_hp(sv, true);
@@ -114,7 +117,8 @@ TEST_P(FeederStages, give_every_sheet)
 TEST_F(feeder_scan, is_cancelled_by_an_open_cover_and_counts_what_came_before)
 {
     load(2);
-    scanvar *settings = begin_scan();
+    scanvar *settings = new_grey_settings();
+    begin_scan(settings);
     ASSERT_TRUE(client->wait_for(MSG_SCAN_PAGEEND));
     board.scanner().document_feeder().set_cover_open(true);
     board.scanner().touch_levers();
@@ -151,7 +155,7 @@ TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
 {
     load(3);
     std::vector<void *> others;
-    const auto leave = [&](std::uint32_t bytes) {
+    const auto leave_free = [&](std::uint32_t bytes) {
         while (mem_get_free_size() > bytes) {
             void *other = mem_malloc(64 * KiB);
             if (!other)
@@ -163,16 +167,14 @@ TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
     scanvar_set_dpi(*settings, 600);
     scanvar_set_document_source(*settings, SCAN_DOC_ADF);
     if (!GetParam().in_page)
-        leave(GetParam().free_at_start);
-    client->ask_for_scanner();
-    ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
-    client->start(settings);
+        leave_free(GetParam().free_at_start);
+    begin_scan(settings);
     if (GetParam().in_page) {
         ASSERT_TRUE(client->wait_for(MSG_SCAN_PLANEDATA));
     }
     while (!client->was_cancelled) {
         if (GetParam().in_page)
-            leave(64 * KiB);  // also of what the client gives back
+            leave_free(64 * KiB);  // also of what the client gives back
         ASSERT_NE(client->step(200 * TX_TICKS_PER_SECOND), 0u) << "nobody should wait for ever";
     }
     EXPECT_EQ(scanman_get_failure(), SCANERR_OUT_OF_MEMORY);
@@ -197,7 +199,8 @@ TEST_F(feeder_scan, finds_the_top_of_each_sheet_when_it_pauses_between_them)
 TEST_F(feeder_scan, ends_well_when_the_cover_is_opened_behind_the_last_sheet)
 {
     load(1);
-    scanvar *settings = begin_scan();
+    scanvar *settings = new_grey_settings();
+    begin_scan(settings);
     machine::feeder &feeder = board.scanner().document_feeder();
     while (feeder.sheets_delivered() == 0)
         client->step(1);

@@ -27,7 +27,6 @@ namespace {
 
 constexpr char who[] = "pipe_start";
 constexpr std::uint32_t rows_per_buffer_without_pie = 15;
-constexpr std::uint32_t no_filter = 0, filter_after_pie = 2;  // values of scanvar::sw_filter
 
 ATLISTENTRY held_buffers;
 
@@ -36,39 +35,39 @@ ATLISTENTRY held_buffers;
 // What PIC's write DMA and each of PIE's can take at a time.
 constexpr int pic_descriptors = 64, pie_descriptors = 16;
 
-// Fewer at high resolutions, whose rows are long. `usual` and `most` are what a test may have set.
-// `most` is the upper limit of some counts, but the lower limit of others.
-pipe_buffer_counts count_for_dpi(const scanvar &sv, int usual, int most)
+// Fewer at high resolutions, whose rows are long. A test may have set `base` and `usual`.
+pipe_buffer_counts count_for_dpi(const scanvar &sv, int base, int usual)
 {
     const bool is_low = sv.dpi == 75 || sv.dpi == 150 || sv.dpi == 300;
-    const int half = pic_descriptors / 2, few = std::min(most, pie_descriptors);
+    const int half = pic_descriptors / 2, for_pie = std::min(usual, pie_descriptors);
     if (sv.cmode == SCAN_CMODE_COLOR) {
         if (sv.dpi == 1200) {
-            const int least = std::min(pie_descriptors / 4, most);
-            return {.pic = std::min(usual - 2, half), .pie_read = least, .pie_write = least};
+            const int least = std::min(pie_descriptors / 4, usual);
+            return {.pic = std::min(base - 2, half), .pie_read = least, .pie_write = least};
         }
         if (sv.dpi == 600)
-            return {.pic = std::min(half, most), .pie_read = few, .pie_write = few};
-        const int many = std::max(half, most);
+            return {.pic = std::min(half, usual), .pie_read = for_pie, .pie_write = for_pie};
+        const int many = std::max(half, usual);
         return {.pic = many,
-                .pie_read = is_low ? many : few,
-                .pie_write = is_low ? std::min(half, most) : few};
+                .pie_read = is_low ? many : for_pie,
+                .pie_write = is_low ? std::min(half, usual) : for_pie};
     }
     if (sv.dpi == 1200)
-        return {.pic = std::max(half, most), .pie_read = few, .pie_write = few};
-    const int all = std::max(most, pic_descriptors);
-    return {.pic = all, .pie_read = is_low || sv.dpi == 600 ? all : few, .pie_write = few};
+        return {.pic = std::max(half, usual), .pie_read = for_pie, .pie_write = for_pie};
+    const int all = std::max(usual, pic_descriptors);
+    return {.pic = all, .pie_read = is_low || sv.dpi == 600 ? all : for_pie, .pie_write = for_pie};
 }
 
 // An enlargement takes more of them.
 pipe_buffer_counts count_buffers(const scanvar &sv)
 {
-    std::int32_t usual, extra, most;
-    scands_get_or_default("pipe_pic_pie_buffers", usual, 10);
+    std::int32_t base, extra, usual;
+    scands_get_or_default("pipe_pic_pie_buffers", base, 10);
     scands_get_or_default("pipe_pad_buffers", extra, 10);
-    scands_get_or_default("pipe_max_buffers", most, usual + extra);
-    pipe_buffer_counts counts = count_for_dpi(sv, usual, most);
-    counts.halftone = most;
+    // No maximum: some counts are higher.
+    scands_get_or_default("pipe_max_buffers", usual, base + extra);
+    pipe_buffer_counts counts = count_for_dpi(sv, base, usual);
+    counts.halftone = usual;
     constexpr int spare_descriptors = 4;
     if (counts.pic >= pic_descriptors)
         counts.pic = pic_descriptors - spare_descriptors;
@@ -103,9 +102,15 @@ std::uint32_t get_pic_rows_per_buffer(const scanvar &sv, std::uint32_t strip_row
 {
     if (!sv.use_hp)
         return strip_rows;
-    if (sv.sw_filter == no_filter)
+    if (sv.sw_filter == SCAN_FILTER_NONE)
         return 2 * strip_rows;
-    return strip_rows * (strip_rows <= 5 ? 8 : strip_rows <= 9 ? 6 : strip_rows <= 11 ? 4 : 2);
+    if (strip_rows <= 5)
+        return 8 * strip_rows;
+    if (strip_rows <= 9)
+        return 6 * strip_rows;
+    if (strip_rows <= 11)
+        return 4 * strip_rows;
+    return 2 * strip_rows;
 }
 
 SCANERR start_margins(const scanvar &sv, const pipe_image &image)
@@ -203,7 +208,7 @@ void reset_state(const pipe_rows &rows, std::uint32_t flags)
                     sv.doc_src != SCAN_DOC_FLATBED && !(flags & PIPE_FLAG_HOLD_PIC_BUFFERS),
                 .last_stage = get_last_stage(sv),
                 .expected_rows = rows.scanner};
-    if (sv.sw_filter == filter_after_pie && (sv.use_pie || sv.use_hp))
+    if (sv.sw_filter == SCAN_FILTER_AFTER_PIE && (sv.use_pie || sv.use_hp))
         scanpipe.stages[stage_filter].channels = pipe_channels(1);
 }
 

@@ -185,9 +185,10 @@ void pipe_send_rows(std::uint8_t page_side, icebuf &buffer, bool last)
 void pipe_send_copy(const icebuf &buffer, bool last)
 {
     constexpr char who[] = "dup_data_to_scanman";
-    constexpr std::uint32_t fewer = 6;
+    constexpr std::uint32_t rows_less_each_time = 6;
     ice_dma_invalidate(buffer.data, buffer.num_rows * buffer.bytes_per_row);
-    for (std::uint32_t rows = buffer.num_rows; rows > 0; rows -= std::min(rows, fewer)) {
+    for (std::uint32_t rows = buffer.num_rows; rows > 0;
+         rows -= std::min(rows, rows_less_each_time)) {
         const std::uint32_t datalen = rows * buffer.bytes_per_row;
         icebuf copy = buffer;
         copy.data = ice_dma_alloc(datalen);

@@ -84,8 +84,8 @@ void cut_bottom(icebuf &buffer, std::uint32_t rows)
     buffer.num_rows = rows;
 }
 
-// What the markers leave of a buffer. One that lies before it, because another marker was in the
-// same buffer, holds for the buffer's first row.
+// What the markers leave of a buffer. It is cut at one marker only: a second one among its rows
+// holds for the first row of the next buffer.
 struct cut {
     bool drop, last;
 };
@@ -221,11 +221,14 @@ void pipe_cutter_flush()
 {
     scanlog_print2("%s\n", "pipe_cutter_flush");
     for (std::uint8_t side = 0; side < MAX_PIPE_CUTTERS; ++side) {
-        for (bool flushed = true; flushed;) {
+        bool flushed;
+        do {
             flushed = false;
-            for (cutter_channel &ch : cutters[side].channels)
-                flushed |= ch.is_open && channel_flush_icebuf(side, ch);
-        }
+            for (cutter_channel &ch : cutters[side].channels) {
+                if (ch.is_open && channel_flush_icebuf(side, ch))
+                    flushed = true;
+            }
+        } while (flushed);
     }
 }
 
@@ -239,7 +242,9 @@ bool pipe_cutter_has_markers()
 unsigned pipe_cutter_count_open_channels(std::uint8_t page_side)
 {
     unsigned count = 0;
-    for (const cutter_channel &ch : cutter_of(page_side).channels)
-        count += ch.is_open;
+    for (const cutter_channel &ch : cutter_of(page_side).channels) {
+        if (ch.is_open)
+            ++count;
+    }
     return count;
 }

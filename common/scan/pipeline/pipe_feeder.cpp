@@ -80,7 +80,7 @@ SCANERR fail_with_jam()
 void begin_pickup()
 {
     feeder.restart_pending = true;
-    scanmech_resume();
+    scanmech_resume();  // makes the mechanism ready for a new start
     smech_stop_adf_motor();
     ++feeder.pickup_count;
     feeder.pickup_time = tx_time_get();
@@ -167,7 +167,8 @@ pipe_end follow_sheet()
 
 // --- markers
 
-// Its pages begin a little higher than others, and end lower. Nobody knows why.
+// Pages for the host's scan application begin a little higher than others, and end lower. Nobody
+// knows why.
 bool is_for_host_application()
 {
     return scanvar_current().job_type == ejob_SmJobScanApp;
@@ -212,7 +213,8 @@ void place_marker(bool in_page)
     if (in_page == path.in_page)
         return;
     path.in_page = in_page;
-    feeder.sheets += in_page;
+    if (in_page)
+        ++feeder.sheets;
     const std::int32_t margin = in_page ? rows_to_top() : rows_to_bottom();
     // The buffer that is being filled counts as full.
     const auto row =
@@ -243,7 +245,7 @@ void pipe_feeder_start()
     }
 }
 
-pipe_end pipe_feeder_count_rows(std::uint32_t rows)
+pipe_end pipe_feeder_advance(std::uint32_t rows)
 {
     adf_paper_path &path = feeder.path;
     path.row_counter += rows;

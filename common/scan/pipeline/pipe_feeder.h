@@ -16,8 +16,8 @@
 using pipe_end = std::optional<SCANERR>;
 
 void pipe_feeder_start();
-// For each buffer of PIC's first channel.
-pipe_end pipe_feeder_count_rows(std::uint32_t rows);
+// For each buffer of PIC's first channel: the paper has moved on by so many rows.
+pipe_end pipe_feeder_advance(std::uint32_t rows);
 // Takes an SMSG_ADF_EVENT.
 pipe_end pipe_feeder_event(const scan_msg_t &message);
 // The mechanism stands and is ready: after a pause between two sheets, feeding goes on.

@@ -180,7 +180,7 @@ pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
     state.rows += buffer->num_rows;
     pipe_tap_send(from.tap, *buffer);
     if (from.stage == stage_pic && scanpipe.use_cutter && channel == 0) {
-        if (pipe_end end = pipe_feeder_count_rows(buffer->num_rows)) {
+        if (pipe_end end = pipe_feeder_advance(buffer->num_rows)) {
             icebuf_free(buffer);
             return end;
         }

@@ -25,6 +25,9 @@ enum scan_doc_src : std::uint8_t {
     SCAN_DOC_SOURCES = 6,
 };
 
+// Values of scanvar::sw_filter. With 1 no filter runs either.
+constexpr std::uint32_t SCAN_FILTER_NONE = 0, SCAN_FILTER_AFTER_PIE = 2;
+
 // The scanvar's id: the image-quality class that made it.
 enum scan_class : std::int32_t {
     SCAN_CLASS_PLAIN = 1,
@@ -109,9 +112,9 @@ struct scanvar {
     std::uint8_t copy_brightness;  // 1 to 11, 0: not set; darkens halftoned rows
     std::int32_t sharpness;
     scan_callback scan_callback_fn;  // gets the scan's messages; null when nobody wants the rows
-    std::uint32_t sw_filter;         // 2: a filter in software follows the PIE; 0 or 1: none does
-    bool line_rev;                   // every row is mirrored
-    bool use_fw_margins;             // the gaps between the sensor's chips are filled
+    std::uint32_t sw_filter;  // SCAN_FILTER_...: whether a filter in software follows the PIE
+    bool line_rev;            // every row is mirrored
+    bool use_fw_margins;      // the gaps between the sensor's chips are filled
 
     // --- calibration: each group counts when it is valid, else what the calibration finds. Targets
     // are samples of 16 bits; gains, PWM and exposure are in percent.
