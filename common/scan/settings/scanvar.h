@@ -60,6 +60,8 @@ enum scan_pieout : std::uint8_t {
 constexpr std::int32_t PIE_XY_SCALER_RAPR = 1;    // averages; for all but larger scales
 constexpr std::int32_t PIE_XY_SCALER_LINEAR = 2;  // interpolates; for larger scales
 
+constexpr std::uint32_t no_sw_filter = 0, sw_filter_after_pie = 2;  // scanvar::sw_filter
+
 constexpr std::int32_t PIE_FILTER_LUT_SIZE = 64;
 constexpr std::int32_t PIE_TCNS_LUT_SIZE = 1024;
 constexpr std::int32_t PIE_HP_SIZE_LUT_SIZE = 256;
@@ -109,9 +111,9 @@ struct scanvar {
     std::uint8_t copy_brightness;  // 1 to 11, 0: not set; darkens halftoned rows
     std::int32_t sharpness;
     scan_callback scan_callback_fn;  // gets the scan's messages; null when nobody wants the rows
-    std::uint32_t sw_filter;         // 2: a filter in software follows the PIE; 0 or 1: none does
-    bool line_rev;                   // every row is mirrored
-    bool use_fw_margins;             // the gaps between the sensor's chips are filled
+    std::uint32_t sw_filter;  // no_sw_filter or sw_filter_after_pie; 1 filters nothing either
+    bool line_rev;            // every row is mirrored
+    bool use_fw_margins;      // the gaps between the sensor's chips are filled
 
     // --- calibration: each group counts when it is valid, else what the calibration finds. Targets
     // are samples of 16 bits; gains, PWM and exposure are in percent.
