@@ -3,16 +3,6 @@
 #include "common/scan/pipeline/chipgap.h"
 #include "common/scan/support/scanlog.h"
 
-namespace {
-
-template <void (*interpolate)(const std::uint8_t *, std::uint8_t *, std::uint32_t)>
-void fill_gaps(const std::uint8_t *from, std::uint32_t, std::uint8_t *to, std::uint32_t to_bytes)
-{
-    interpolate(from, to, to_bytes);
-}
-
-}  // namespace
-
 row_stage fw_margin{.read = {.tag = ICEBUF_FWMARGIN_READ}, .write = {.tag = ICEBUF_FWMARGIN_WRITE}};
 
 void fw_margin_onetime_init()
@@ -26,8 +16,7 @@ void fw_margin_setup(const scanvar &sv)
     const auto left = static_cast<std::uint32_t>(sv.scan_area_pixels.x);
     const auto width = static_cast<std::uint32_t>(sv.scan_area_pixels.width);
     scanlog_print2("%s pixels_in=%d\n", "fw_margin_setup_margins", width);
-    fw_margin.convert = sv.pic_bpp == 8 ? fill_gaps<chipgap_interpolate_row_8>
-                                        : fill_gaps<chipgap_interpolate_row_16>;
+    fw_margin.convert = sv.pic_bpp == 8 ? chipgap_interpolate_row_8 : chipgap_interpolate_row_16;
     chipgap_precalculate_segment_positions(left, left + width - 1,
                                            static_cast<std::uint32_t>(sv.pic_bpp));
 }

@@ -44,7 +44,7 @@ void convert_with_depth(const std::uint8_t *from, std::uint8_t *to, std::uint32_
         convert_row<bpp, false>(from, to, to_bytes);
 }
 
-void convert(const std::uint8_t *from, std::uint32_t, std::uint8_t *to, std::uint32_t to_bytes)
+void convert(const std::uint8_t *from, std::uint8_t *to, std::uint32_t to_bytes)
 {
     if (halftone.bpp == 1)
         convert_with_depth<1>(from, to, to_bytes);

@@ -17,6 +17,8 @@ constexpr std::uint32_t SMSG_HP_WDMA_DATA = 51;
 // The length of a grey row and of the row that is made of it. Both are padded to what a DMA takes.
 struct piehp_row {
     std::int32_t pixels_in, pixels_out, bytes_in, bytes_out;
+
+    bool operator==(const piehp_row &) const = default;
 };
 // For rows of `ppr` grey pixels, and `bpp` bits a pixel in the new ones. Doubling gives two pixels
 // for each.

@@ -37,15 +37,15 @@ struct pipe_stage_state {
 };
 
 struct pipe_state {
-    bool client_present;       // somebody wants the rows
-    bool hold_pic_buffers;     // PIPE_FLAG_HOLD_PIC_BUFFERS
-    bool netread;              // PIPE_FLAG_NETREAD
-    bool no_cmdq;              // no command queue drives the sensor
-    bool use_cutter;           // the rows of the feeder's sheets go through it
-    bool waits_for_cmdq;       // the command queue hasn't finished
-    bool lacks_memory;         // for buffers whose rows the client has
-    bool feeder_is_empty;      // all sheets are out
-    std::uint32_t last_moved;  // in ticks: when a buffer last went from one stage to another
+    bool client_present;           // somebody wants the rows
+    bool hold_pic_buffers;         // PIPE_FLAG_HOLD_PIC_BUFFERS
+    bool netread;                  // PIPE_FLAG_NETREAD
+    bool no_cmdq;                  // no command queue drives the sensor
+    bool use_cutter;               // the rows of the feeder's sheets go through it
+    bool waits_for_cmdq;           // the command queue hasn't finished
+    bool lacks_memory;             // for buffers whose rows the client has
+    bool feeder_is_empty;          // all sheets are out
+    std::uint32_t last_unblocked;  // in ticks: when a buffer last came, or memory wasn't lacking
     std::array<pipe_stage_state, pipe_stages> stages;
     pipe_stage last_stage;  // whose buffers the client, or the cutter, gets
 

@@ -25,7 +25,8 @@ void find_last_strip(pie_strip_predictor &predictor, std::int32_t expected_rows,
     int num_strips = 0;
     do {
         pie_strip_predictor_next(&predictor, strip);
-        DBG_ASSERT_TEXT("num_strips<100000", ++num_strips < most_strips);
+        ++num_strips;
+        DBG_ASSERT_TEXT("num_strips<100000", num_strips < most_strips);
     } while (strip[STRIP_READ_LAST] < expected_rows - 1);
     scanlog_print2("%s done strip=[%d,%d][%d,%d] num_strips=%d\n", "find_last_strip",
                    strip[STRIP_READ_FIRST], strip[STRIP_READ_LAST], strip[STRIP_WRITE_FIRST],

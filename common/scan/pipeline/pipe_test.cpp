@@ -20,6 +20,18 @@
 
 namespace {
 
+scanvar *new_settings(bool is_color)
+{
+    return is_color ? scanplat_new_smjob_color_scan_scanvar()
+                    : scanplat_new_smjob_mono_scan_scanvar();
+}
+
+// Colours come as three planes unless PIE puts them together.
+std::uint32_t count_planes(const scanvar &sv)
+{
+    return sv.cmode == SCAN_CMODE_COLOR && !sv.use_pie && !sv.use_hp ? 3 : 1;
+}
+
 // Rows of 1200 dpi need more than a test's board usually has.
 const test_with_product_ram ram;
 
@@ -104,8 +116,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_P(ScannedPage, is_whole)
 {
     const auto [name, is_color, change, pixels, rows, bits_per_pixel] = GetParam();
-    scanvar *settings =
-        is_color ? scanplat_new_smjob_color_scan_scanvar() : scanplat_new_smjob_mono_scan_scanvar();
+    scanvar *settings = new_settings(is_color);
     scanvar_set_area(*settings, {0, 0, 424, 100});  // in hundredths of an inch
     change(*settings);
     ASSERT_TRUE(scan(settings));
@@ -117,8 +128,8 @@ TEST_P(ScannedPage, is_whole)
     EXPECT_GE(page.size.rows, rows);
     EXPECT_LE(page.size.rows, rows + rows / 10 + 16);
     EXPECT_EQ(page.size.bits_per_pixel, bits_per_pixel);
-    const std::uint32_t planes = settings->use_pie || settings->use_hp || !is_color ? 1 : 3;
-    EXPECT_EQ(page.pixels.size(), planes * page.size.rows * page.size.bytes_per_row());
+    EXPECT_EQ(page.pixels.size(),
+              count_planes(*settings) * page.size.rows * page.size.bytes_per_row());
     scanvar_delete(settings);
     EXPECT_EQ(scanmem_limiter()->current, 0u);
 }
@@ -218,8 +229,7 @@ TEST_F(AnySettings, give_a_whole_page_or_an_error)
     scanlog_set_level(log ? atoi(log) : 0);
     unsigned pages = 0;
     for (unsigned i = 0; i < scans; ++i) {
-        scanvar *settings = i % 2 ? scanplat_new_smjob_color_scan_scanvar()
-                                  : scanplat_new_smjob_mono_scan_scanvar();
+        scanvar *settings = new_settings(i % 2 != 0);
         ASSERT_TRUE(settings);
         scanvar_set_area(*settings, {0, 0, 850, 20});
         for (int changes = any(0, 5); changes > 0; --changes)
@@ -237,10 +247,8 @@ TEST_F(AnySettings, give_a_whole_page_or_an_error)
             ++pages;
             ASSERT_EQ(client->pages.size(), 1u) << i;
             const scanned_page &page = client->pages.front();
-            const bool is_planar =
-                settings->cmode == SCAN_CMODE_COLOR && !settings->use_pie && !settings->use_hp;
             ASSERT_EQ(page.pixels.size(),
-                      (is_planar ? 3 : 1) * page.size.rows * page.size.bytes_per_row())
+                      count_planes(*settings) * page.size.rows * page.size.bytes_per_row())
                 << i;
             ASSERT_TRUE(page.has_ended) << i;
         }
@@ -255,8 +263,7 @@ TEST_F(AnySettings, can_be_cancelled_at_any_moment)
     const unsigned scans = mutation_rounds(60);
     const std::uint32_t free_before = mem_get_free_size();
     for (unsigned i = 0; i < scans; ++i) {
-        scanvar *settings = i % 2 ? scanplat_new_smjob_color_scan_scanvar()
-                                  : scanplat_new_smjob_mono_scan_scanvar();
+        scanvar *settings = new_settings(i % 2 != 0);
         ASSERT_TRUE(settings);
         scanvar_set_area(*settings, {0, 0, 850, 100});
         if (i % 3 == 0)
@@ -307,12 +314,16 @@ TEST(ChipGaps, are_filled_with_the_mean_of_their_neighbours)
 // A unit is 32 bytes: 256 pixels with 1 bit, 128 with 2, or 64 with 4.
 TEST(HalftoneRow, fills_whole_units_of_the_dma)
 {
-    const auto widths = [](std::int32_t ppr, std::uint32_t bpp, bool doubling) {
-        const piehp_row row = piehp_calc_row(ppr, bpp, doubling);
-        return std::array{row.pixels_in, row.pixels_out, row.bytes_in, row.bytes_out};
-    };
-    EXPECT_EQ(widths(2480, 1, false), (std::array{2560, 2560, 2560, 320}));
-    EXPECT_EQ(widths(2480, 2, false), (std::array{2560, 2560, 2560, 640}));
-    EXPECT_EQ(widths(2480, 4, false), (std::array{2496, 2496, 2496, 1248}));
-    EXPECT_EQ(widths(1240, 1, true), (std::array{1280, 2560, 1280, 320}));
+    EXPECT_EQ(
+        piehp_calc_row(2480, 1, false),
+        (piehp_row{.pixels_in = 2560, .pixels_out = 2560, .bytes_in = 2560, .bytes_out = 320}));
+    EXPECT_EQ(
+        piehp_calc_row(2480, 2, false),
+        (piehp_row{.pixels_in = 2560, .pixels_out = 2560, .bytes_in = 2560, .bytes_out = 640}));
+    EXPECT_EQ(
+        piehp_calc_row(2480, 4, false),
+        (piehp_row{.pixels_in = 2496, .pixels_out = 2496, .bytes_in = 2496, .bytes_out = 1248}));
+    EXPECT_EQ(
+        piehp_calc_row(1240, 1, true),
+        (piehp_row{.pixels_in = 1280, .pixels_out = 2560, .bytes_in = 1280, .bytes_out = 320}));
 }

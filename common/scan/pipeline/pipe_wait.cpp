@@ -38,14 +38,13 @@ constexpr char who[] = "pipe_wait";
 // To the client, or to the cutter before it. The buffer then returns to the stage that made it.
 void deliver(icebuf *&buffer, bool last)
 {
-    const pipe_stage stage = scanpipe.last_stage;
     if (scanpipe.use_cutter) {
         pipe_cutter_add_buffer(buffer->sensor_num, buffer);
         return;
     }
     if (scanpipe.client_present)
         pipe_send_rows(0, *buffer, last);
-    pipe_recycle(stage, buffer);
+    pipe_recycle(scanpipe.last_stage, buffer);
 }
 
 void feed_pie(icebuf *&buffer)
@@ -141,7 +140,7 @@ void start_waiting()
         state.waiting = static_cast<std::uint8_t>((1u << state.channels.size()) - 1);
     }
     scanpipe.waits_for_cmdq = !scanpipe.no_cmdq;
-    scanpipe.last_moved = tx_time_get();
+    scanpipe.last_unblocked = tx_time_get();
 }
 
 void stop_waiting()
@@ -176,7 +175,7 @@ pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
     const bool last = message.param2 == 1;
     const std::uint8_t channel = buffer->channel;
     pipe_stage_state &state = scanpipe.stages[from.stage];
-    scanpipe.last_moved = tx_time_get();
+    scanpipe.last_unblocked = tx_time_get();
     state.rows += buffer->num_rows;
     pipe_tap_send(from.tap, *buffer);
     if (from.stage == stage_pic && scanpipe.use_cutter && channel == 0) {
@@ -255,16 +254,15 @@ pipe_end handle(const scan_msg_t &message)
     return from ? handle_buffer(*from, message) : handle_event(message);
 }
 
-// Clients that keep their rows for too long give up by themselves before this. A copy waits for its
-// own sheets to be printed, however long it takes until somebody brings paper.
-bool has_waited_for_memory_in_vain()
+// Clients that keep their rows for too long give up by themselves before this.
+constexpr std::uint32_t memory_patience_ticks = 150 * TX_TICKS_PER_SECOND;
+
+// A copy waits for its own sheets to be printed, however long it takes until somebody brings paper.
+bool is_blocked_by_memory()
 {
-    constexpr std::uint32_t patience_ticks = 150 * TX_TICKS_PER_SECOND;
     const bool lacks_memory =
         scanpipe.lacks_memory || (scanpipe.use_cutter && pipe_feeder_lacks_memory());
-    if (!lacks_memory || (sjm_is_copy(scanvar_current().job_type) && job_mgr_holds_pages()))
-        scanpipe.last_moved = tx_time_get();
-    return tx_time_get() - scanpipe.last_moved > patience_ticks;
+    return lacks_memory && !(sjm_is_copy(scanvar_current().job_type) && job_mgr_holds_pages());
 }
 
 // For channels that ran out of memory, and for a feeder that waits for memory.
@@ -281,13 +279,15 @@ pipe_end pipe_poll()
         if (pipe_end end = pipe_feeder_resume())
             return end;
     }
-    if (has_waited_for_memory_in_vain())
+    if (!is_blocked_by_memory())
+        scanpipe.last_unblocked = tx_time_get();
+    else if (tx_time_get() - scanpipe.last_unblocked > memory_patience_ticks)
         return SCANERR_OUT_OF_MEMORY;
     piemux_schedule();
     return {};
 }
 
-pipe_end wait_for_message()
+pipe_end handle_next_message()
 {
     // The client frees its rows without a message.
     constexpr std::int32_t patience_usec = 5'000'000, retry_usec = 20'000;
@@ -304,7 +304,7 @@ pipe_end wait_for_message()
     return pipe_poll();
 }
 
-void escape(SCANERR retcode)
+void stop_scan(SCANERR retcode)
 {
     scanlog_print2("%s escape retcode=%d\n", who, retcode);
     if (!scanpipe.no_cmdq)
@@ -315,7 +315,7 @@ void escape(SCANERR retcode)
 
 // --- after a cancel
 
-void discard(const scan_msg_t &message)
+void handle_after_cancel(const scan_msg_t &message)
 {
     constexpr char canceller[] = "pipe_cancel";
     if (scanpipe.netread && pipenet_discard(message))
@@ -387,9 +387,9 @@ SCANERR pipe_wait()
 
     SCANERR result = SCANERR_NONE;
     while (is_waiting()) {
-        if (pipe_end end = wait_for_message()) {
+        if (pipe_end end = handle_next_message()) {
             result = *end;
-            escape(result);
+            stop_scan(result);
         }
     }
     if (result == SCANERR_NONE && scanpipe.client_present && !scanpipe.use_cutter)
@@ -406,5 +406,5 @@ void pipe_cancel()
     cancel_stages();
     scan_msg_t message;
     while (scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE)
-        discard(message);
+        handle_after_cancel(message);
 }

@@ -15,8 +15,9 @@
 
 namespace {
 
-constexpr std::uint32_t SMSG_PIERNET_DATA = 300;   // param2: the last one, param3: the icebuf
-constexpr std::uint32_t SMSG_PIERNET_SHORT = 301;  // the stream ended early
+constexpr std::uint32_t SMSG_PIERNET_DATA = 300;  // param3: the icebuf
+constexpr std::uint32_t SMSG_PIERNET_SHORT =
+    301;  // the stream ended early; param3: an icebuf to free
 
 constexpr std::uint16_t first_port = 50420;
 constexpr int buffers_per_channel = 6;
@@ -29,7 +30,7 @@ struct net_channel {
     std::uint32_t rows_left = 0;
     ATLISTENTRY empties{};
     icebuf *filling = nullptr;
-    std::uint32_t filled = 0;  // bytes of it
+    std::uint32_t filled_bytes = 0;
 };
 
 struct {
@@ -45,23 +46,23 @@ std::span<net_channel> open_channels()
     return std::span{net.channels}.first(net.count);
 }
 
-void post(std::uint32_t type, bool last, icebuf *buffer)
+void post(std::uint32_t type, icebuf *buffer)
 {
-    scantask_msg_send({.msgType = type, .param2 = last, .param3 = buffer}, scos_wait_forever);
+    scantask_msg_send({.msgType = type, .param3 = buffer}, scos_wait_forever);
 }
 
 // --- the thread
 
-bool take_empty(net_channel &ch)
+// Takes an empty buffer when the channel has none to fill. Does nothing after the last row.
+void provide_buffer(net_channel &ch)
 {
     if (ch.filling || ch.rows_left == 0)
-        return ch.filling;
+        return;
     mutex_guard guard{net.lock};
     ch.filling = icebuf_pop(ch.empties);
-    ch.filled = 0;
+    ch.filled_bytes = 0;
     if (ch.filling)
         ch.filling->num_rows = std::min(ch.filling->max_rows, ch.rows_left);
-    return ch.filling;
 }
 
 void finish_buffer(net_channel &ch)
@@ -69,23 +70,23 @@ void finish_buffer(net_channel &ch)
     icebuf *buffer = std::exchange(ch.filling, nullptr);
     cpu_dcache_clean_range(buffer->data, buffer->datalen);
     ch.rows_left -= buffer->num_rows;
-    post(SMSG_PIERNET_DATA, ch.rows_left == 0, buffer);
+    post(SMSG_PIERNET_DATA, buffer);
 }
 
 void receive(net_channel &ch)
 {
     const std::uint32_t wanted = ch.filling->num_rows * ch.filling->bytes_per_row;
-    const int received = tfRecv(ch.socket, ch.filling->data + ch.filled,
-                                static_cast<int>(wanted - ch.filled), TM_MSG_DONTWAIT);
+    const int received = tfRecv(ch.socket, ch.filling->data + ch.filled_bytes,
+                                static_cast<int>(wanted - ch.filled_bytes), TM_MSG_DONTWAIT);
     if (received > 0) {
-        ch.filled += static_cast<std::uint32_t>(received);
-        if (ch.filled == wanted)
+        ch.filled_bytes += static_cast<std::uint32_t>(received);
+        if (ch.filled_bytes == wanted)
             finish_buffer(ch);
     } else if (received == 0 || tfGetSocketError(ch.socket) != TM_EWOULDBLOCK) {
         scanlog_print1("early close of %s! channel=%d socket=%d pending_rows=%d\n", "piernet",
                        ch.filling->channel, ch.socket, ch.rows_left);
         ch.rows_left = 0;
-        post(SMSG_PIERNET_SHORT, true, std::exchange(ch.filling, nullptr));
+        post(SMSG_PIERNET_SHORT, std::exchange(ch.filling, nullptr));
     }
 }
 
@@ -95,9 +96,12 @@ void *pienet_task(void *)
     while (!net.stop && std::ranges::any_of(open_channels(), is_busy)) {
         tm_fd_set readable;
         for (net_channel &ch : open_channels()) {
-            if (ch.socket == -1)
+            if (ch.socket == -1) {
                 readable.set(static_cast<std::size_t>(ch.listener));
-            else if (take_empty(ch))
+                continue;
+            }
+            provide_buffer(ch);
+            if (ch.filling)
                 readable.set(static_cast<std::size_t>(ch.socket));
         }
         if (readable.none()) {
@@ -206,8 +210,9 @@ bool pipenet_handle(const scan_msg_t &message)
         piemux_add_ready(buffer->channel, buffer);
         return true;
     }
-    if (!pipenet_discard(message))
+    if (message.msgType != SMSG_PIERNET_SHORT)
         return false;
+    pipenet_discard(message);
     scanlib_cancel_self();
     return true;
 }

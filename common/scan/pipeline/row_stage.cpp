@@ -15,24 +15,16 @@ void advance(row_stage_side::channel_queue &queue)
 {
     queue.current.next += queue.current.bytes_per_row;
     if (--queue.current.left == 0)
-        ++queue.done;
+        ++queue.unreported;
 }
 
 // Each report may load the next buffer, and so finish more of them.
 void report(row_stage_side &side, std::uint8_t channel)
 {
-    for (int &done = side.queues[channel].done; done > 0;) {
-        --done;
+    int &unreported = side.queues[channel].unreported;
+    while (unreported > 0) {
+        --unreported;
         ice_dma_isr(side.manager, channel);
-    }
-}
-
-template <typename Action>
-void for_open_channels(row_stage_side &side, Action action)
-{
-    for (const ice_dma_channel &ch : side.manager_channels) {
-        if (ch.is_open)
-            action(ch);
     }
 }
 
@@ -50,7 +42,7 @@ void launch(row_stage &stage, row_stage_side &side, std::uint8_t channel)
 {
     ice_dma_launch(side.manager, channel);
     // A side that gets its next buffer lets the other one go on.
-    while (stage.read.queues[channel].done + stage.write.queues[channel].done > 0) {
+    while (stage.read.queues[channel].unreported + stage.write.queues[channel].unreported > 0) {
         report(stage.read, channel);
         report(stage.write, channel);
     }
@@ -62,8 +54,7 @@ void row_stage_run(row_stage &stage, std::uint8_t channel)
 {
     auto &from = stage.read.queues[channel], &to = stage.write.queues[channel];
     while (has_rows(from) && has_rows(to)) {
-        stage.convert(from.current.next, from.current.bytes_per_row, to.current.next,
-                      to.current.bytes_per_row);
+        stage.convert(from.current.next, to.current.next, to.current.bytes_per_row);
         cpu_dcache_clean_range(to.current.next, to.current.bytes_per_row);
         advance(from);
         advance(to);
@@ -85,15 +76,15 @@ void row_stage_run_forever(row_stage &stage)
 
 bool row_stage_start(row_stage &stage, int buffers, std::uint32_t rows_per_buffer)
 {
-    bool has_buffers = true;
-    for_open_channels(stage.write, [&](const ice_dma_channel &ch) {
-        has_buffers = has_buffers && ice_dma_setup_buffers(
-                                         stage.write.manager, ch.channel, buffers, rows_per_buffer,
-                                         static_cast<std::uint32_t>(ch.bytes_per_row)) > 0;
-        if (has_buffers)
-            launch(stage, stage.write, ch.channel);
-    });
-    return has_buffers;
+    for (const ice_dma_channel &ch : stage.write.manager_channels) {
+        if (!ch.is_open)
+            continue;
+        if (ice_dma_setup_buffers(stage.write.manager, ch.channel, buffers, rows_per_buffer,
+                                  static_cast<std::uint32_t>(ch.bytes_per_row)) <= 0)
+            return false;
+        launch(stage, stage.write, ch.channel);
+    }
+    return true;
 }
 
 void row_stage_add_ready(row_stage &stage, std::uint8_t channel, icebuf *&buffer)
@@ -116,8 +107,10 @@ void row_stage_cancel(row_stage &stage)
 void row_stage_close(row_stage &stage)
 {
     for (row_stage_side *side : {&stage.read, &stage.write}) {
-        for_open_channels(
-            *side, [&](const ice_dma_channel &ch) { side->manager.drv->disable(ch.channel); });
+        for (const ice_dma_channel &ch : side->manager_channels) {
+            if (ch.is_open)
+                side->manager.drv->disable(ch.channel);
+        }
         ice_dma_sanity(side->manager);
         ice_dma_close(side->manager);
     }

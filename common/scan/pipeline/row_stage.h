@@ -26,7 +26,7 @@ struct row_stage_side {
         bool enabled = false;
         rows current;  // none are left: take the next
         ring<rows, 4> waiting;
-        int done = 0;  // buffers that haven't been reported
+        int unreported = 0;  // finished buffers whose messages are still to be sent
     };
 
     icebuf_tag tag;  // of its buffers
@@ -36,9 +36,7 @@ struct row_stage_side {
 };
 
 struct row_stage {
-    // Both rows are as long as their buffers' rows.
-    void (*convert)(const std::uint8_t *from, std::uint32_t from_bytes, std::uint8_t *to,
-                    std::uint32_t to_bytes);
+    void (*convert)(const std::uint8_t *from, std::uint8_t *to, std::uint32_t to_bytes);
     row_stage_side read, write;
 };
 

@@ -54,16 +54,16 @@ constexpr quality_class variant(quality_class base, scan_quality quality, auto c
 constexpr quality_class mixed_copy{.quality = mono_copy_mixed,
                                    .id = SCAN_CLASS_MONO_COPY_MIXED,
                                    .cmode = grey,
-                                   .curve = quality_mono_curve(3),
+                                   .curve = curve_copy_mixed,
                                    .white = 235,
                                    .black = 20,
                                    .gamma = 22,
-                                   .filter_use = filter,
+                                   .filter_use = kernel_filter,
                                    .y = kernel_d,
                                    .chroma = {{}, kernel_d.shift, kernel_d.scale_factor}};
 constexpr quality_class sharp_mixed_copy =
     variant(mixed_copy, mono_copy_mixed_sharp, [](quality_class &c) {
-        c.curve = quality_mono_curve(4);
+        c.curve = curve_copy_mixed_sharp;
         c.white = 255;
         c.black = 3;
         c.gamma = 20;
@@ -73,7 +73,7 @@ constexpr quality_class sharp_mixed_copy =
 constexpr quality_class extra_copy{.quality = extra_copy_a,
                                    .id = SCAN_CLASS_COPY_EXTRA,
                                    .cmode = grey,
-                                   .curve = quality_mono_curve(6),
+                                   .curve = curve_extra_copy_a,
                                    .clips_valid = false,
                                    .white = 235,
                                    .black = 30,
@@ -85,14 +85,14 @@ constexpr quality_class extra_copy{.quality = extra_copy_a,
 constexpr quality_class mono_host{.quality = mono_scan_host,
                                   .id = SCAN_CLASS_MONO_SCAN_HOST,
                                   .cmode = grey,
-                                  .curve = 15,
+                                  .curve = curve_mono_host,
                                   .gamma = 12,
                                   .shift = no_shift,
-                                  .filter_use = filter,
+                                  .filter_use = kernel_filter,
                                   .y = kernel_a,
                                   .chroma = kernel_a};
 constexpr quality_class mono_true = variant(mono_host, mono_scan_true, [](quality_class &c) {
-    c.curve = 16;
+    c.curve = curve_mono_true;
     c.gamma = 20;
     c.tones = mono_tones;
     c.sharpness = 80;
@@ -112,7 +112,7 @@ constexpr quality_class text_scan{.quality = mono_text,
                                   .sharpness = 110};
 constexpr quality_class threshold = variant(text_scan, mono_threshold, [](quality_class &c) {
     c.curves = one_curve;
-    c.curve = 15;
+    c.curve = curve_mono_host;
     c.gamma = 14;
     c.brightness = 100;
     c.shift = quality_class::usual_shift;
@@ -123,14 +123,14 @@ constexpr quality_class threshold = variant(text_scan, mono_threshold, [](qualit
 constexpr quality_class fax{.quality = fax_normal,
                             .id = SCAN_CLASS_MONO_SCAN_HOST,
                             .cmode = grey,
-                            .curve = 23,
+                            .curve = curve_fax_normal,
                             .clips_valid = false,
                             .white = 190,
                             .black = 50,
                             .gamma = 12,
                             .tones = fax_tones,
                             .shift = no_shift,
-                            .filter_use = filter,
+                            .filter_use = kernel_filter,
                             .y_radius = 2,
                             .y = fax_kernel(3197),
                             .chroma = fax_chroma,
@@ -142,10 +142,10 @@ constexpr quality_class color_to_host{.quality = color_host,
                                       .cmode = colored,
                                       .stages = all_stages,
                                       .curves = calibrated_curves,
-                                      .curve = 3,
+                                      .curve = curve_color_host,
                                       .gamma = 18,
                                       .shift = shift_on,
-                                      .filter_use = filter,
+                                      .filter_use = kernel_filter,
                                       .y = kernel_a,
                                       .chroma = kernel_z,
                                       .hooks = color_hooks};
@@ -154,7 +154,7 @@ constexpr quality_class calibrated_color =
 constexpr quality_class color_true =
     variant(calibrated_color, color_scan_true, [](quality_class &c) {
         c.curves = three_curves;
-        c.curve = 18;
+        c.curve = curve_color_true;
         c.gamma = 20;
     });
 
@@ -201,7 +201,7 @@ constexpr quality_class classes[] = {
     {.quality = mono_copy_text,
      .id = SCAN_CLASS_MONO_COPY_TEXT,
      .cmode = grey,
-     .curve = quality_mono_curve(1),
+     .curve = curve_copy_text,
      .white = 225,
      .black = 70,
      .gamma = 20,
@@ -211,11 +211,11 @@ constexpr quality_class classes[] = {
     {.quality = mono_copy_picture,
      .id = SCAN_CLASS_MONO_COPY_PICTURE,
      .cmode = grey,
-     .curve = quality_mono_curve(2),
+     .curve = curve_copy_picture,
      .white = 240,
      .black = 5,
      .gamma = 26,
-     .filter_use = filter,
+     .filter_use = kernel_filter,
      .y = kernel_a,
      .chroma = kernel_a,
      .hooks = color_hooks},
@@ -224,18 +224,18 @@ constexpr quality_class classes[] = {
     sharp_mixed_copy,
     variant(sharp_mixed_copy, mono_copy_mixed_light, [](quality_class &c) { c.gamma = 18; }),
     extra_copy,
-    variant(extra_copy, extra_copy_b, [](quality_class &c) { c.curve = quality_mono_curve(5); }),
+    variant(extra_copy, extra_copy_b, [](quality_class &c) { c.curve = curve_extra_copy_b; }),
     {.quality = extra_copy_color,
      .id = SCAN_CLASS_COPY_EXTRA,
      .cmode = colored,
      .rgb_matrix = blue_first_matrix,
      .curves = three_curves,
-     .curve = 12,
+     .curve = curve_extra_copy_color,
      .white = 250,
      .gamma = 15,
      .tones = color_tones,
      .tones_enabled = false,
-     .filter_use = filter,
+     .filter_use = kernel_filter,
      .y = kernel_b,
      .chroma = kernel_b,
      .hooks = color_hooks},
@@ -258,7 +258,7 @@ constexpr quality_class classes[] = {
     variant(mono_host, mono_scan_host_14,
             [](quality_class &c) {
                 c.gamma = 14;
-                c.curve = 21;
+                c.curve = curve_mono_host_14;
             }),
     variant(mono_host, mono_scan_host_15,
             [](quality_class &c) {
@@ -271,7 +271,7 @@ constexpr quality_class classes[] = {
                 c.tones = mono_tones;
             }),
     mono_true,
-    variant(mono_true, mono_scan_true_2, [](quality_class &c) { c.curve = 17; }),
+    variant(mono_true, mono_scan_true_2, [](quality_class &c) { c.curve = curve_mono_true_2; }),
     text_scan,
     threshold,
     variant(threshold, mono_threshold_sharp,
@@ -283,7 +283,7 @@ constexpr quality_class classes[] = {
     variant(fax, fax_better,
             [](quality_class &c) {
                 c.white = 255;
-                c.curve = 24;
+                c.curve = curve_fax_better;
                 c.fax_tones_of = fax_quality::better;
                 c.y = fax_kernel(2548);
                 c.sharpness = 380;
@@ -292,7 +292,7 @@ constexpr quality_class classes[] = {
             [](quality_class &c) {
                 c.white = 255;
                 c.black = 25;
-                c.curve = 22;
+                c.curve = curve_fax_best;
                 c.fax_tones_of = fax_quality::best;
                 c.y = fax_kernel(3050);
                 c.sharpness = 380;
@@ -304,18 +304,18 @@ constexpr quality_class classes[] = {
      .stages = all_bypassed,
      .ycc_matrix = rgb_to_y,
      .curves = calibrated_curves,
-     .curve = 9,
+     .curve = curve_gray_from_color,
      .white = 215,
      .gamma = 12,
-     .filter_use = filter,
+     .filter_use = kernel_filter,
      .y = kernel_c,
      .chroma = kernel_c,
      .hooks = color_hooks},
-    variant(color_to_host, color_host_light, [](quality_class &c) { c.curve = 6; }),
+    variant(color_to_host, color_host_light, [](quality_class &c) { c.curve = curve_color_light; }),
     color_to_host,
     variant(color_to_host, color_plain,
             [](quality_class &c) {
-                c.curve = 18;
+                c.curve = curve_color_true;
                 c.gamma = 20;
                 c.filter_use = no_filter;
                 c.sharpness = 100;
@@ -328,7 +328,7 @@ constexpr quality_class classes[] = {
     variant(color_to_host, color_factory_test,
             [](quality_class &c) {
                 c.rgb_matrix = blue_first_matrix;
-                c.curve = 0;
+                c.curve = curve_factory_test;
                 c.gamma = 10;
                 c.pic_tones = false;
                 c.filter_use = no_filter;

@@ -31,13 +31,13 @@ struct quality_class {
     enum curve_source : std::uint8_t {
         no_curve,
         computed,           // one for all colours, from gamma and clip levels
-        one_curve,          // for all colours, from the bank of curves.h
-        three_curves,       // from the bank
+        one_curve,          // for all colours, from curves.h
+        three_curves,       // from there too
         calibrated_curves,  // the same, once the service technician's file has been read
     };
     enum tone_table : std::uint8_t { no_tones, mono_tones, color_tones, fax_tones };
-    // The plain filter doesn't use the class's kernels.
-    enum filter_mode : std::uint8_t { no_filter, plain_filter, filter };
+    // Only kernel_filter uses the class's kernels.
+    enum filter_mode : std::uint8_t { no_filter, plain_filter, kernel_filter };
     // Which tables are built again when a user changes a setting.
     enum hook_set : std::uint8_t { no_hooks, mono_hooks, color_hooks, fax_hooks, draft_hooks };
 
@@ -57,7 +57,7 @@ struct quality_class {
     scan_matrix ycc_matrix = rgb_to_ycc;
 
     curve_source curves = one_curve;
-    int curve = 0;  // its number in the bank, or that of the first of three
+    int curve = 0;  // a quality_curve_number
     // Whether the clip levels are checked before a scan. They are used in any case.
     bool clips_valid = true;
     std::uint16_t white = 255, black = 0;  // the clip levels

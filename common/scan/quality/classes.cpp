@@ -98,7 +98,7 @@ void set_fields(scanvar &sv, const quality_class &c)
     sv.cis_colorshift_mult = c.shift.mult;
 
     sv.mf_enable = sv.mf_ai_lut_valid = c.filter_use != no_filter;
-    sv.mf_enable_var_coeff = c.filter_use == filter;
+    sv.mf_enable_var_coeff = c.filter_use == kernel_filter;
     sv.mf_y_radius = c.y_radius;
     sv.mf_var_coeff_y = c.y.coefficients;
     sv.mf_var_coeff_y_shift = c.y.shift;
@@ -221,6 +221,7 @@ scanvar *scanvar_new_fax_text()
 scanvar *scanvar_new_fax_text(int level, fax_quality quality)
 {
     constexpr int middle_level = 5;
+    // By fax_quality.
     constexpr struct {
         scan_quality quality;
         const char *text;
@@ -228,7 +229,7 @@ scanvar *scanvar_new_fax_text(int level, fax_quality quality)
                    {fax_better, "Fax IQ better set!!\n"},
                    {fax_best, "Fax IQ best set!!\n"},
                    {mono_text, "Fax IQ default set!!\n"}};
-    const auto &choice = choices[std::min<std::size_t>(static_cast<std::size_t>(quality), 3)];
+    const auto &choice = choices[static_cast<std::size_t>(std::min(quality, fax_quality::text))];
     scanlog_print2(choice.text);
     scanvar *sv = add_halftone(scanvar_new_quality(choice.quality));
     if (!sv)

@@ -33,43 +33,42 @@ constexpr curve true_after(int gamma, int black_clip = 0, int white_clip = 255)
     return {{}, gamma, black_clip, white_clip};
 }
 
+// By quality_curve_number.
 constexpr curve curves[] = {
-    // the bank
+    lift,  // curve_factory_test
     lift,
     lift,
-    lift,
+    color,  // curve_color_host
     color,
     color,
-    color,
+    shadow_lift,  // curve_color_light
     shadow_lift,
     shadow_lift,
-    shadow_lift,
+    straight,  // curve_gray_from_color
     straight,
     straight,
-    straight,
+    true_after(15, 0, 250),  // curve_extra_copy_color
     true_after(15, 0, 250),
     true_after(15, 0, 250),
-    true_after(15, 0, 250),
-    {{0, 31, 126, 251, 255, 255}},
+    {{0, 31, 126, 251, 255, 255}},  // curve_mono_host
+    true_after(20),                 // curve_mono_true
+    true_after(20),                 // curve_mono_true_2
+    true_after(20),                 // curve_color_true
     true_after(20),
     true_after(20),
-    true_after(20),
-    true_after(20),
-    true_after(20),
-    true_after(14),
-    true_after(12, 25),
-    true_after(12, 50, 190),
-    true_after(12, 50),
-    // for grey copies
-    {{0, 32, 99, 186, 245, 255}},
-    straight,
-    straight,
-    straight,
-    true_after(22, 30, 235),
-    true_after(22, 30, 235),
+    true_after(14),                // curve_mono_host_14
+    true_after(12, 25),            // curve_fax_best
+    true_after(12, 50, 190),       // curve_fax_normal
+    true_after(12, 50),            // curve_fax_better
+    {{0, 32, 99, 186, 245, 255}},  // curve_copy_text
+    straight,                      // curve_copy_picture
+    straight,                      // curve_copy_mixed
+    straight,                      // curve_copy_mixed_sharp
+    true_after(22, 30, 235),       // curve_extra_copy_b
+    true_after(22, 30, 235),       // curve_extra_copy_a
 };
 
-constexpr int first_calibrated = 3;
+// Red, green and blue, in place of curve_color_host.
 std::optional<quality_curve_bytes> calibrated[3];
 
 double height_at(const curve &which, int place)
@@ -100,9 +99,9 @@ double true_height_at(const curve &which, double place)
 quality_curve_bytes quality_curve(int number)
 {
     DBG_ASSERT(number >= 0 && number < static_cast<int>(std::size(curves)));
-    if (number >= first_calibrated && number < first_calibrated + 3 &&
-        calibrated[number - first_calibrated])
-        return *calibrated[number - first_calibrated];
+    if (number >= curve_color_host && number < curve_color_host + 3 &&
+        calibrated[number - curve_color_host])
+        return *calibrated[number - curve_color_host];
     const curve &which = curves[number];
     quality_curve_bytes bytes;
     for (int i = 0; i < 256; ++i) {
@@ -140,7 +139,7 @@ void quality_load_calibrated_curves()
     scanlog_print2("-------cal_curve can be used!!---------\n");
     for (std::size_t color = 0; color < 3; ++color) {
         calibrated[color].reset();
-        quality_curve_bytes bytes = quality_curve(first_calibrated + static_cast<int>(color));
+        quality_curve_bytes bytes = quality_curve(curve_color_host + static_cast<int>(color));
         for (std::size_t i = 1; i < block_words; ++i)
             bytes[i] = file[(color * block_words + i) * 4];
         calibrated[color] = bytes;

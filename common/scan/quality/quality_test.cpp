@@ -58,11 +58,12 @@ protected:
             }
         }
         finished_picture result = enhance(sv, from);
+        constexpr std::uint32_t row = 20;                                 // away from the edges
+        const std::uint32_t green = color ? 1 : 0, blue = color ? 2 : 0;  // a grey is all three
         std::vector<patch> found;
         for (std::uint32_t i = 0; i < patches.size(); ++i) {
             std::uint32_t x = i * size + size / 2;
-            found.push_back(
-                {result.at(x, 20), result.at(x, 20, color), result.at(x, 20, 2 * color)});
+            found.push_back({result.at(x, row), result.at(x, row, green), result.at(x, row, blue)});
         }
         return found;
     }

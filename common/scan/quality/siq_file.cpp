@@ -81,7 +81,7 @@ public:
         if (std::size_t digits = length_of(is_hexadecimal, 2);
             rest_.starts_with("0x") && digits > 2)
             return take(hexadecimal, digits);
-        std::size_t sign = first == '-';
+        std::size_t sign = first == '-' ? 1 : 0;
         if (std::size_t digits = length_of(is_digit, sign); digits > sign)
             return take(decimal, digits);
         constexpr std::string_view marks = "{},=";

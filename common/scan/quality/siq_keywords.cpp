@@ -31,7 +31,8 @@ struct halftone_shift : integer<&scanvar::hp_alg_shift, between<4, 7>> {
     static bool apply(const siq_keyword &self, const siq_entry &entry, scanvar &sv)
     {
         bool taken = integer::apply(self, entry, sv);
-        sv.hp_alg_shift_valid |= taken;
+        if (taken)
+            sv.hp_alg_shift_valid = true;
         return taken;
     }
 };
@@ -228,7 +229,7 @@ constexpr siq_keyword keywords[] = {
     setting<triple<&scanvar::rgb_tint>>(
         "rgb_tint", 28,
         {.taken = "overriding rgb_tint\n", .refused = "ignoring invalid rgb_tint\n"}),
-    setting<integer<&scanvar::sw_filter, between<0, 2>>>(
+    setting<integer<&scanvar::sw_filter, between<SCAN_FILTER_NONE, SCAN_FILTER_AFTER_PIE>>>(
         "sw_filter", 80,
         {.taken = "overriding software filter\n", .refused = "ignoring invalid filter value\n"}),
     setting<flag<&scanvar::use_fw_margins>>("fw_margins", 90,
@@ -402,7 +403,8 @@ constexpr siq_keyword keywords[] = {
     setting<table<&scanvar::hp_sbias_lut, &scanvar::hp_sbias_lut_valid, PIE_HP_SIZE_LUT_SIZE>>(
         "hp_sbias_lut", 2103,
         {.taken = "overriding HalfPack Signed Bias LUT\n", .when = &scanvar::use_hp}),
-    setting<table<&scanvar::hp_density_lut, &scanvar::hp_density_lut_valid, PIE_HP_SIZE_LUT_SIZE>>(
+    setting<
+        table<&scanvar::hp_density_lut, &scanvar::hp_density_lut_valid, PIE_HP_DENSITY_LUT_SIZE>>(
         "hp_density_lut", 2104,
         {.taken = "overriding HalfPack Density LUT\n", .when = &scanvar::use_hp}),
     setting<table<&scanvar::hp_diffus_lut, &scanvar::hp_diffus_lut_valid, PIE_HP_SIZE_LUT_SIZE>>(

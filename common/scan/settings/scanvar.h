@@ -63,6 +63,7 @@ enum scan_pieout : std::uint8_t {
 constexpr std::int32_t PIE_XY_SCALER_RAPR = 1;    // averages; for all but larger scales
 constexpr std::int32_t PIE_XY_SCALER_LINEAR = 2;  // interpolates; for larger scales
 
+
 constexpr std::int32_t PIE_FILTER_LUT_SIZE = 64;
 constexpr std::int32_t PIE_TCNS_LUT_SIZE = 1024;
 constexpr std::int32_t PIE_HP_SIZE_LUT_SIZE = 256;
