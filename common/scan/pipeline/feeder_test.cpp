@@ -77,7 +77,7 @@ class FeederStages : public feeder_scan, public testing::WithParamInterface<stag
 INSTANTIATE_TEST_SUITE_P(
     Scans, FeederStages,
     testing::Values(stages_case{"smoothed", scanplat_new_smjob_mono_scan_scanvar, 300,
-                                [](scanvar &sv) { sv.sw_filter = 2; }, 8},
+                                [](scanvar &sv) { sv.sw_filter = SCANVAR_FILTER_AFTER_PIE; }, 8},
                     stages_case{"halftone", scanplat_new_smjob_mono_scan_scanvar, 300,
                                 [](scanvar &sv) {
                                     scanvar_set_use_hp(sv, true);

@@ -27,7 +27,6 @@ namespace {
 
 constexpr char who[] = "pipe_start";
 constexpr std::uint32_t rows_per_buffer_without_pie = 15;
-constexpr std::uint32_t no_filter = 0, filter_after_pie = 2;  // values of scanvar::sw_filter
 
 ATLISTENTRY held_buffers;
 
@@ -103,7 +102,7 @@ std::uint32_t get_pic_rows_per_buffer(const scanvar &sv, std::uint32_t strip_row
 {
     if (!sv.use_hp)
         return strip_rows;
-    if (sv.sw_filter == no_filter)
+    if (sv.sw_filter == SCANVAR_FILTER_OFF)
         return 2 * strip_rows;
     return strip_rows * (strip_rows <= 5 ? 8 : strip_rows <= 9 ? 6 : strip_rows <= 11 ? 4 : 2);
 }
@@ -203,7 +202,7 @@ void reset_state(const pipe_rows &rows, std::uint32_t flags)
                     sv.doc_src != SCAN_DOC_FLATBED && !(flags & PIPE_FLAG_HOLD_PIC_BUFFERS),
                 .last_stage = get_last_stage(sv),
                 .expected_rows = rows.scanner};
-    if (sv.sw_filter == filter_after_pie && (sv.use_pie || sv.use_hp))
+    if (sv.sw_filter == SCANVAR_FILTER_AFTER_PIE && (sv.use_pie || sv.use_hp))
         scanpipe.stages[stage_filter].channels = pipe_channels(1);
 }
 

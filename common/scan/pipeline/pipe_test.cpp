@@ -78,7 +78,8 @@ INSTANTIATE_TEST_SUITE_P(
                   5954, 720, 24},
         page_case{"five_times", false,
                   [](scanvar &sv) { scanvar_set_xyscale(sv, {{3, 1}, {5, 1}}); }, 3840, 1500, 8},
-        page_case{"smoothed", false, [](scanvar &sv) { sv.sw_filter = 2; }, 1280, 300, 8},
+        page_case{"smoothed", false, [](scanvar &sv) { sv.sw_filter = SCANVAR_FILTER_AFTER_PIE; },
+                  1280, 300, 8},
         page_case{"halftone", false,
                   [](scanvar &sv) {
                       scanvar_set_use_hp(sv, true);
@@ -89,7 +90,7 @@ INSTANTIATE_TEST_SUITE_P(
                   [](scanvar &sv) {
                       scanvar_set_use_hp(sv, true);
                       sv.hp_bpp = 4;
-                      sv.sw_filter = 2;
+                      sv.sw_filter = SCANVAR_FILTER_AFTER_PIE;
                   },
                   1280, 300, 4},
         page_case{"filled_gaps", true,
@@ -259,7 +260,7 @@ TEST_F(AnySettings, can_be_cancelled_at_any_moment)
         ASSERT_TRUE(settings);
         scanvar_set_area(*settings, {0, 0, 850, 100});
         if (i % 3 == 0)
-            settings->sw_filter = 2;
+            settings->sw_filter = SCANVAR_FILTER_AFTER_PIE;
         client->was_cancelled = false;
         client->ask_for_scanner();
         ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
