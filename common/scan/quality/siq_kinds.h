@@ -119,8 +119,8 @@ struct coded {
 
 // --- lists
 
-// Three colours, or one value, which in a colour scan holds for all three. Without `valid`, it is
-// the first colour's alone. Only rgb_tint is such a setting, and a wrong list sets it to 0.
+// Three colours, or one value, which in a colour scan holds for all three. Without `valid`, as with
+// rgb_tint, one value is the first colour's alone, and a wrong list sets the field to 0.
 template <auto field, bool scanvar::*valid = nullptr>
 struct triple {
     static bool apply(const siq_keyword &self, const siq_entry &entry, scanvar &sv)
@@ -135,10 +135,10 @@ struct triple {
         if (!list || (list->size() != 1 && list->size() != 3)) {
             scanlog_print1("ignoring bad %s; want 1 or 3 entries, found %d entries\n", self.name,
                            list ? static_cast<int>(list->size()) : 0);
-            if (self.refused) {
+            if (self.refused)
                 scanlog_print1(self.refused);
+            if constexpr (valid == nullptr)
                 to = {};
-            }
             return false;
         }
         to = {};
@@ -187,7 +187,8 @@ struct table {
         std::vector<std::uint32_t> words(list->begin(), list->end());
         if (uint32_array_copy(sv.*field, words) != SCANERR_NONE)
             return false;
-        return sv.*valid = true;
+        sv.*valid = true;
+        return true;
     }
     static void print(const siq_keyword &self, const scanvar &sv)
     {

@@ -50,12 +50,11 @@ void build_curve(bool &valid, uint32_array &curve, int gamma, const clip_levels 
         return;
     scanlog_print2("%s gamma=%d bc=%d wc=%d rgb_tint=%d\n", "init_csc_rgb_lut", gamma, clip.black,
                    clip.white, tint);
-    int level = 0;
-    for (std::uint32_t &entry : curve.entries()) {
-        double stretched = (level++ - clip.black) * 255.0 / (clip.white - clip.black);
+    for (int level = 0; level < PIE_CSC_RGB_LUT_SIZE; ++level) {
+        double stretched = (level - clip.black) * 255.0 / (clip.white - clip.black);
         int clipped = static_cast<int>(std::clamp(stretched, 0.0, 255.0));
         double value = curve_top * brighten(clipped / 255.0, gamma);
-        entry = static_cast<std::uint32_t>(
+        curve.data[level] = static_cast<std::uint32_t>(
             std::clamp<std::int64_t>(std::int64_t{tint} + static_cast<int>(value), 0, curve_top));
     }
 }

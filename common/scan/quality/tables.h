@@ -22,7 +22,7 @@ void quality_build_mono_tones(scanvar &sv);
 // The same for colour: brightness moves Y, contrast stretches the colours.
 void quality_build_color_tones(scanvar &sv);
 // The tone table from 1024 bytes, each the Y of an entry.
-void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> tones);
+void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> bytes);
 
 // A curve from 257 bytes.
 void quality_copy_curve(bool &valid, uint32_array &curve, std::span<const std::uint8_t> bytes);

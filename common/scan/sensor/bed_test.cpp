@@ -19,32 +19,31 @@ protected:
         timer_init();
         cdma_init();
         pwr_mgr_init_objects();
-        ASSERT_EQ(smot_step_init(1), SCANERR_NONE);
+        constexpr int motors = 1;
+        ASSERT_EQ(smot_step_init(motors), SCANERR_NONE);
         smot_step_create_motor(smot_flatbed_config, [] { return 0; });
         smot_step_set_position(smot_flatbed, 0);
         board.scan().connect(board.scanner());
         afe_init();
         // About what a calibration finds.
-        scansen_set_afe_gains(0, 150, 150, 150);
-        exposure = {65, 100, 100};  // for colour, whose red LED is the strongest
+        scansen_set_afe_gains(scanimg_only_sensor, 150, 150, 150);
     }
 
-    // Moves the carriage from its stop over the bed. The lines begin with the motor.
-    std::vector<plane> sweep(scan_cmode cmode, std::uint8_t speed, std::uint32_t rows)
+    // Scans in grey at 300 dpi, while the carriage moves from its stop over the bed. The lines
+    // begin with the motor.
+    plane sweep(std::uint32_t rows)
     {
         constexpr std::uint32_t steps_per_row = carriage_steps_per_inch / 300;
         constexpr std::uint32_t ramp_steps = 10000;  // more than the motor's ramps take
         constexpr bool line_sync = true;
-        if (cmode == SCAN_CMODE_COLOR)
-            sccplite_acyc_run();
-        open(cmode, 300, rows, 50);
+        open(SCAN_CMODE_MONO, 300, rows, 50);
         scif_set_mcfg(scif_lines_wait_for_motor, true);
         scif_queue_scmd(true, sclkper, rows);
-        smot_step_move(smot_flatbed, speed, rows * steps_per_row + ramp_steps, smot_forward,
+        smot_step_move(smot_flatbed, smot_grey_300, rows * steps_per_row + ramp_steps, smot_forward,
                        line_sync);
-        std::vector<plane> planes = receive();
+        plane bed = receive()[0];
         close();
-        return planes;
+        return bed;
     }
 };
 
@@ -55,7 +54,7 @@ TEST_F(MovingLines, show_the_white_strip_and_its_mark_true_to_scale)
 {
     constexpr std::uint32_t rows = 500;
     constexpr std::uint16_t least_white = 10000;
-    plane bed = sweep(SCAN_CMODE_MONO, smot_grey_300, rows)[0];
+    plane bed = sweep(rows);
     auto edge = [&](std::uint32_t x, std::uint32_t from, bool bright) {
         while (from < rows - 1 && (bed.at(from, x) > least_white) != bright)
             ++from;

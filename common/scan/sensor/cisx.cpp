@@ -27,7 +27,7 @@ constexpr std::uint32_t cisx_base = 0xF9614000;
 enum cisx_register : std::uint32_t {
     CisxCfg = cisx_base + 0x00,
     stat = cisx_base + 0x04,
-    chan0pix = cisx_base + 0x08,  // and two more
+    chan0pix = cisx_base + 0x08,  // the pixels of a segment; the next two registers are alike
     inten = cisx_base + 0x14,
     intpend = cisx_base + 0x18,
     intack = cisx_base + 0x1C,
@@ -41,6 +41,9 @@ constexpr std::uint32_t CISX_INT_CISXCFG_BYPASS_MASK = 1u << bypass_bit;
 constexpr std::uint32_t CISX_INT_CISXCFG_NUMCHANS_MASK = three_channels.mask();
 constexpr register_place pace_field{16, 4};
 constexpr register_place sensor_field{8, 3};
+
+// Fields of chan0pix.
+constexpr register_place dummy_pixels{16, 10}, data_pixels{0, 16};
 
 // What opening a channel sets. Nobody knows the other bits that it clears, and the interrupts that
 // it leaves out.
@@ -104,9 +107,10 @@ void reset(const cisx_channel &cch)
     DBG_ASSERT_VALUE(writes || status == DDMA_STATUS_IDLE, status);
 }
 
-void set_pace(std::int32_t pace)
+void set_pace(std::int32_t usual_pace)
 {
-    SCANERR scerr = scands_get_or_default("cbiout_pace", pace, pace);
+    std::int32_t pace = 0;
+    SCANERR scerr = scands_get_or_default("cbiout_pace", pace, usual_pace);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
     register_set(CisxCfg, {pace_field(static_cast<std::uint32_t>(pace))});
 }
@@ -116,7 +120,7 @@ void set_pixels(std::uint32_t channel, const cisx_segment &segment)
     const auto &[dummy, data, append] = segment;
     scanlog_print2("%s ch=%d dummy=%d data=%d append=%d\n", "cisx_set_pixels", channel, dummy, data,
                    append);
-    register_write(chan0pix + 4 * channel, {{16, 10, dummy}, {0, 16, data}});
+    register_write(chan0pix + 4 * channel, {dummy_pixels(dummy), data_pixels(data)});
     if (append && channel < 2)
         register_set_bit(CisxCfg, channel, true);
 }
@@ -294,8 +298,7 @@ std::uint32_t cisx_get_total_pixels()
     std::uint32_t total = 0;
     for (unsigned i = 0; i < segments; ++i) {
         std::uint32_t counts = bus_read32(chan0pix + 4 * i);
-        std::uint32_t dummy = counts >> 16 & 0x3FF, data = counts & 0xFFFF;
-        total += dummy + data;
+        total += dummy_pixels.read_from(counts) + data_pixels.read_from(counts);
     }
     return total;
 }

@@ -17,6 +17,7 @@
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
 #include "machine/scanner/scanner.h"
+#include "machine/soc/scan/image_sensor.h"
 #include "testing/board_fixture.h"
 
 // The front end has a gain of 1 and no offset.
@@ -65,8 +66,6 @@ private:
 
 class scan_lines_fixture : public board_test {
 protected:
-    static constexpr std::uint32_t first_active = 84;  // the pixels before it are dark
-
     struct plane {
         std::vector<std::uint16_t> pixels;
         std::uint32_t width;
@@ -99,15 +98,16 @@ protected:
     void open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t rows,
               std::uint32_t rows_per_buffer)
     {
+        constexpr std::uint32_t dark_pixels = machine::image_sensor::dark_pixels;
         static constexpr std::uint8_t all[] = {0, 1, 2};
         channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
         scanimg_open(cmode, dpi, 1);
         ASSERT_EQ(scanimg_setup(), SCANERR_NONE);
         pic_setup_for_scan();
-        width = scanimg_get_scanx() - first_active;
+        width = scanimg_get_scanx() - dark_pixels;
         sclkper = scif_calc_sclkper(cmode, dpi, scanimg_get_scanx());
-        pic_marg_set_left(first_active);
-        pic_marg_set_right(first_active + width - 1);
+        pic_marg_set_left(dark_pixels);
+        pic_marg_set_right(dark_pixels + width - 1);
         pic_marg_set_bypass(false);
         set_correction();
         int buffers = static_cast<int>(rows / rows_per_buffer);
@@ -130,10 +130,12 @@ protected:
     // The rows of each channel, when all are there.
     std::vector<plane> receive()
     {
+        constexpr std::int32_t timeout_usec = 10'000'000;
         std::vector<plane> planes(channels.size());
-        for (std::size_t left = channels.size(); left > 0;) {
+        std::size_t unfinished_channels = channels.size();
+        while (unfinished_channels > 0) {
             scan_msg_t message;
-            if (scos_mq_recv_timeout(scantask_get_msgq(), message, 10'000'000) != SCANERR_NONE) {
+            if (scos_mq_recv_timeout(scantask_get_msgq(), message, timeout_usec) != SCANERR_NONE) {
                 ADD_FAILURE() << "rows are missing";
                 break;
             }
@@ -142,7 +144,9 @@ protected:
             plane &target = planes[buffer->channel];
             target.width = width;
             target.pixels.insert(target.pixels.end(), pixels, pixels + buffer->num_rows * width);
-            left -= message.param2 == 1;  // the channel's last buffer
+            const bool is_last_of_channel = message.param2 == 1;
+            if (is_last_of_channel)
+                --unfinished_channels;
             icebuf_free(buffer);
         }
         return planes;

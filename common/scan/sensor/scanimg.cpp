@@ -1,5 +1,6 @@
 #include "common/scan/sensor/scanimg.h"
 
+#include <algorithm>
 #include <optional>
 #include <span>
 
@@ -38,17 +39,14 @@ std::span<sensor_settings> sensors_in_use()
     return std::span{scanimg_self}.first(scan_num_blocks);
 }
 
-template <typename Value>
-void set_for_all(Value sensor_settings::*setting, const Value &value)
+bool all_are_open()
 {
-    for (sensor_settings &sensor : scanimg_self)
-        sensor.*setting = value;
+    return std::ranges::all_of(sensors_in_use(), &sensor_settings::is_open);
 }
 
 void check_open()
 {
-    for (const sensor_settings &sensor : sensors_in_use())
-        DBG_ASSERT_TEXT("scanimg_self[i].is_open", sensor.is_open);
+    DBG_ASSERT_TEXT("scanimg_self[i].is_open", all_are_open());
 }
 
 sensor_settings &open_sensor(std::uint32_t sensor_num)
@@ -132,10 +130,10 @@ void scanimg_open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t sensor_bitm
     std::uint32_t pixper = scif_calc_pixper(conf.sensor_freq_khz);
     scif_set_pixper(pixper);
 
-    set_for_all(&sensor_settings::dpi, {dpi});
-    set_for_all(&sensor_settings::cmode, {cmode});
-    set_for_all(&sensor_settings::pixper, {pixper});
     for (sensor_settings &sensor : sensors_in_use()) {
+        sensor.dpi = dpi;
+        sensor.cmode = cmode;
+        sensor.pixper = pixper;
         sensor.sensor_bitmask = sensor_bitmask;
         sensor.is_open = true;
     }
@@ -182,19 +180,14 @@ SCANERR scanimg_scanning_resume()
 
 void scanimg_stop()
 {
-    for (const sensor_settings &sensor : sensors_in_use()) {
-        if (!sensor.is_open)
-            return;
-    }
-    scansen_leds_off();
+    if (all_are_open())
+        scansen_leds_off();
 }
 
 void scanimg_close()
 {
-    for (const sensor_settings &sensor : sensors_in_use()) {
-        if (!sensor.is_open)
-            return;
-    }
+    if (!all_are_open())
+        return;
     for (sensor_settings &sensor : scanimg_self)
         sensor = {};
     sccplite_acyc_stop();
@@ -244,7 +237,8 @@ std::uint32_t scanimg_get_pixper()
 void scanimg_set_scanx(std::uint32_t scanx)
 {
     scif_set_scanx(scanx);
-    set_for_all(&sensor_settings::scanx, {scanx});
+    for (sensor_settings &sensor : sensors_in_use())
+        sensor.scanx = scanx;
 }
 
 void scanimg_align_scanx(std::uint32_t &scanx, std::uint32_t align_to, bool pad)

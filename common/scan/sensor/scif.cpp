@@ -19,8 +19,6 @@ constexpr unsigned reset_bit = 4;
 constexpr unsigned second_interrupt_bit = 7;  // which interrupt isn't known
 constexpr std::uint32_t SCIF_SCTRL_INTERRUPTS = 1u << interrupt_bit | 1u << second_interrupt_bit;
 
-constexpr unsigned first_led_bit = 16;  // of SCFG2
-
 constexpr std::uint32_t SCAN_CFG1_R = 0xF000;             // SCFG1 after a reset
 constexpr std::uint32_t SCAN_STAT_R = SCIF_SSTAT_QEMPTY;  // SSTAT then
 constexpr std::uint32_t no_edges = 0xFFFFFFFF;
@@ -127,12 +125,12 @@ std::uint32_t scif_calc_pixper(std::uint32_t sensor_freq_khz)
 
 void scif_set_pixper(std::uint32_t pixper)
 {
-    register_set(SCFG2, {{0, 8, pixper - 1}});
+    register_set(SCFG2, {scfg2_pixel_period(pixper - 1)});
 }
 
 std::uint32_t scif_get_pixper()
 {
-    return (bus_read32(SCFG2) & 0xFF) + 1;
+    return scfg2_pixel_period.read_from(bus_read32(SCFG2)) + 1;
 }
 
 std::uint32_t scif_calc_sclkper(scan_cmode, std::uint32_t, std::uint32_t scanx)
@@ -142,7 +140,7 @@ std::uint32_t scif_calc_sclkper(scan_cmode, std::uint32_t, std::uint32_t scanx)
 
 void scif_set_mcfg(scif_line_start start, bool of_flatbed)
 {
-    register_write(MCFG, {{13, 2, start}, {11, 1, of_flatbed}});
+    register_write(MCFG, {mcfg_line_start(start), {mcfg_flatbed_bit, 1, of_flatbed}});
 }
 
 void scif_clock(bool enable)
@@ -229,15 +227,15 @@ std::uint32_t scif_queue_scmd(bool data, std::uint32_t sclkper, std::uint32_t sc
 void scif_set_led_gate(scif_led led, std::uint32_t on, std::uint32_t off)
 {
     std::uint32_t gate = LED0 + led * (LED1 - LED0);
-    register_set(gate, {{16, 16, on}});
-    register_set(gate, {{0, 16, off}});
+    register_set(gate, {led_on_pixel(on)});
+    register_set(gate, {led_off_pixel(off)});
 }
 
 void scif_set_led_enables(bool red, bool green, bool blue)
 {
-    register_set(
-        SCFG2,
-        {{first_led_bit, 1, red}, {first_led_bit + 1, 1, green}, {first_led_bit + 2, 1, blue}});
+    register_set(SCFG2, {{scfg2_red_led_bit, 1, red},
+                         {scfg2_green_led_bit, 1, green},
+                         {scfg2_blue_led_bit, 1, blue}});
 }
 
 void scif_led_duty(std::uint32_t red, std::uint32_t green, std::uint32_t blue)

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "common/devices/registers/registers.h"
+
 constexpr std::uint32_t scif_base = 0xF9640000;
 
 enum scif_register : std::uint32_t {
@@ -54,7 +56,17 @@ enum scif_register : std::uint32_t {
     LPWM2 = scif_base + 0xE8,
 };
 
+// Fields of SCFG2.
 constexpr unsigned scfg2_color_bit = 31;
+constexpr unsigned scfg2_red_led_bit = 16, scfg2_green_led_bit = 17, scfg2_blue_led_bit = 18;
+constexpr register_place scfg2_pixel_period{0, 8};  // in scan clocks, less 1
+
+// Fields of MCFG.
+constexpr register_place mcfg_line_start{13, 2};  // scif_line_start
+constexpr unsigned mcfg_flatbed_bit = 11;
+
+// Fields of LED0 to LED2.
+constexpr register_place led_on_pixel{16, 16}, led_off_pixel{0, 16};
 
 // Bits of CFGARB. The first and the last open the two paths from the sensor, of which a scan needs
 // at least one. How these differ isn't known.

@@ -118,8 +118,10 @@ void print_line(std::span<const named_register> registers)
 void scif_sensor_setup(const scan_sensor_conf &conf)
 {
     // The scan's colour mode and the pixel's period come later.
-    register_write(
-        SCFG2, {{scfg2_color_bit, 1, 1}, {30, 1, conf.enable}, {26, 2, conf.mode}, {0, 8, 0xFF}});
+    register_write(SCFG2, {{scfg2_color_bit, 1, 1},
+                           {30, 1, conf.enable},
+                           {26, 2, conf.mode},
+                           scfg2_pixel_period(0xFF)});
     // Nobody knows what these two do.
     bus_write32(SCTRL, 1u << 6);
     bus_write32(SCYCLE, 0x001F001F);

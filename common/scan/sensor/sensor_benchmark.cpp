@@ -17,17 +17,20 @@
 #include "common/scan/sensor/scif.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
+#include "machine/soc/scan/image_sensor.h"
 #include "testing/bare_board.h"
 
 namespace {
 
 constexpr std::uint32_t rows_per_buffer = 16;
 constexpr int buffers = 32;
-constexpr std::uint32_t left = 84;  // dark pixels at the beginning of a line
+constexpr std::uint32_t rows_per_round = buffers * rows_per_buffer;
+constexpr std::uint32_t dark_pixels = machine::image_sensor::dark_pixels;
 
 void correct(std::uint32_t pixels)
 {
-    // Each pixel's entry, in the form of pic_shading.h: a dark level of 160, and a gain of 2.
+    // Each pixel's entry, in the form of pic_shading.h: a dark level of 160, which is counted in
+    // units of 16, and a gain of 2, which is 1 + prnu / 1024.
     constexpr std::uint32_t dsnu = 160 / 16, prnu = 1024;
     constexpr std::uint32_t most_pixels = 3 * 5184;  // in colour, at 600 dpi
     static std::uint8_t *table = ice_dma_alloc_system(lut_bytes_per_pixel * most_pixels);
@@ -61,16 +64,15 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
 {
     static constexpr std::uint8_t all[] = {0, 1, 2};
     std::span channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
-    // 11.69 inches, in whole rounds of all buffers.
-    std::uint32_t rows = dpi * 1169 / 100 / (buffers * rows_per_buffer) * buffers * rows_per_buffer;
+    std::uint32_t rounds = dpi * 1169 / 100 / rows_per_round;  // in 11.69 inches
     sccplite_acyc_run();
     scanimg_open(cmode, dpi, 1);
     scanimg_setup();
     pic_setup_for_scan();
-    std::uint32_t width = scanimg_get_scanx() - left;
+    std::uint32_t width = scanimg_get_scanx() - dark_pixels;
     std::uint32_t row_bytes = 2 * width;  // 16 bits a pixel
-    pic_marg_set_left(left);
-    pic_marg_set_right(left + width - 1);
+    pic_marg_set_left(dark_pixels);
+    pic_marg_set_right(dark_pixels + width - 1);
     pic_marg_set_bypass(false);
     correct(width * static_cast<std::uint32_t>(channels.size()));
     pic_wdma_open(channels, buffers, 0, row_bytes);
@@ -87,8 +89,8 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
     scif_clock(true);
     scif_set_ctrl_bits(true, false);
     for (auto _ : state) {
-        for (std::uint32_t row = 0; row < rows; row += buffers * rows_per_buffer) {
-            scif_queue_scmd(true, scif_calc_sclkper(cmode, dpi, width), buffers * rows_per_buffer);
+        for (std::uint32_t round = 0; round < rounds; ++round) {
+            scif_queue_scmd(true, scif_calc_sclkper(cmode, dpi, width), rows_per_round);
             return_buffers(buffers * channels.size());
             scif_ack(scif_get_status());
         }

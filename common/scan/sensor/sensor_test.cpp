@@ -37,13 +37,13 @@ TEST_F(SensorLines, light_red_green_and_blue_in_turn)
     std::vector<plane> planes = scan(SCAN_CMODE_COLOR, 300, 2);
     ASSERT_EQ(planes.size(), 3u);
     EXPECT_EQ(glass.looks, 6);
-    // As machine/soc/scan/image_sensor.cpp has the LEDs, the full scale and the dark level.
-    constexpr double strength[] = {1.25, 0.95, 0.75};
+    using sensor = machine::image_sensor;
     for (unsigned row = 0; row < 2; ++row) {
         for (unsigned color = 0; color < 3; ++color) {
-            double light = 10000 * (3 * row + color + 1) / 65535.0 * strength[color];
-            EXPECT_NEAR(planes[color].at(row, line_pixels / 2), 15000 * light + 150,
-                        0.2 * 15000 * light + 300);
+            double light = 10000 * (3 * row + color + 1) / 65535.0;
+            double charge = light * sensor::led_strength[color] * sensor::full_scale;
+            EXPECT_NEAR(planes[color].at(row, line_pixels / 2), charge + sensor::dark_level,
+                        0.2 * charge + 300);
         }
     }
 }
@@ -51,19 +51,19 @@ TEST_F(SensorLines, light_red_green_and_blue_in_turn)
 // 84 units of 32 pixels at 3906 kHz, and in colour three times as long.
 TEST_F(SensorLines, take_the_time_that_the_motors_count_on)
 {
+    constexpr std::uint32_t rows = 100;
     constexpr struct {
         scan_cmode cmode;
-        std::uint32_t dpi;
-        double line_usec;
-    } modes[] = {{SCAN_CMODE_MONO, 300, 688}, {SCAN_CMODE_COLOR, 300, 2064}};
-    for (auto [cmode, dpi, line_usec] : modes) {
-        open(cmode, dpi, 100, 100);
+        double row_usec;
+    } modes[] = {{SCAN_CMODE_MONO, 688}, {SCAN_CMODE_COLOR, 3 * 688}};
+    for (auto [cmode, row_usec] : modes) {
+        open(cmode, 300, rows, rows);
         machine::nanoseconds start = machine::now();
-        scif_queue_scmd(true, sclkper, 100);
+        scif_queue_scmd(true, sclkper, rows);
         while (scif_command_executing()) {
         }
         double taken = std::chrono::duration<double, std::micro>(machine::now() - start).count();
-        EXPECT_NEAR(taken / 100, line_usec, line_usec / 100);
+        EXPECT_NEAR(taken / rows, row_usec, 0.01 * row_usec);
         receive();
         close();
     }

@@ -7,7 +7,7 @@
 
 namespace {
 
-// For a numerator of 0, the denominator. A negative one isn't expected.
+// The greatest common divisor; `b` when `a` is 0. A negative `a` isn't expected.
 std::int32_t fraction_gcd(std::int32_t a, std::int32_t b)
 {
     return a > 0 ? std::gcd(a, b) : b;

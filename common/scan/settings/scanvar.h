@@ -25,9 +25,6 @@ enum scan_doc_src : std::uint8_t {
     SCAN_DOC_SOURCES = 6,
 };
 
-// Values of scanvar::sw_filter. With 1 no filter runs either.
-constexpr std::uint32_t SCAN_FILTER_NONE = 0, SCAN_FILTER_AFTER_PIE = 2;
-
 // The scanvar's id: the image-quality class that made it.
 enum scan_class : std::int32_t {
     SCAN_CLASS_PLAIN = 1,
@@ -63,7 +60,6 @@ enum scan_pieout : std::uint8_t {
 constexpr std::int32_t PIE_XY_SCALER_RAPR = 1;    // averages; for all but larger scales
 constexpr std::int32_t PIE_XY_SCALER_LINEAR = 2;  // interpolates; for larger scales
 
-
 constexpr std::int32_t PIE_FILTER_LUT_SIZE = 64;
 constexpr std::int32_t PIE_TCNS_LUT_SIZE = 1024;
 constexpr std::int32_t PIE_HP_SIZE_LUT_SIZE = 256;
@@ -92,6 +88,9 @@ using scan_matrix = std::array<std::int32_t, 9>;  // row by row
 
 constexpr std::uint32_t SCANVAR_COOKIE = 0x82DEC2E6;  // marks every scanvar that is alive
 constexpr std::uint8_t SCAN_CAL_MODE_OFF = 1;
+// Whether a filter in software follows the PIE. Image-quality files may also have a 1, which adds
+// no filter either.
+constexpr std::uint32_t SCAN_FILTER_NONE = 0, SCAN_FILTER_AFTER_PIE = 2;
 
 struct scanvar {
     std::uint32_t cookie;
@@ -113,9 +112,9 @@ struct scanvar {
     std::uint8_t copy_brightness;  // 1 to 11, 0: not set; darkens halftoned rows
     std::int32_t sharpness;
     scan_callback scan_callback_fn;  // gets the scan's messages; null when nobody wants the rows
-    std::uint32_t sw_filter;  // SCAN_FILTER_...: whether a filter in software follows the PIE
-    bool line_rev;            // every row is mirrored
-    bool use_fw_margins;      // the gaps between the sensor's chips are filled
+    std::uint32_t sw_filter;         // SCAN_FILTER_NONE or SCAN_FILTER_AFTER_PIE
+    bool line_rev;                   // every row is mirrored
+    bool use_fw_margins;             // the gaps between the sensor's chips are filled
 
     // --- calibration: each group counts when it is valid, else what the calibration finds. Targets
     // are samples of 16 bits; gains, PWM and exposure are in percent.
@@ -127,7 +126,6 @@ struct scanvar {
     scan_triple<std::uint16_t> white_clip, black_clip;  // 0 to 255
     std::uint8_t cal_mode;  // SCAN_CAL_MODE_OFF; with any other value the scan is calibrated
     bool capture_cal;       // the client gets the calibration's results, and no page
-    bool cal_gray;          // nothing uses it
     bool cal_analog_offset_valid;
     scan_triple<std::int32_t> cal_analog_offset;
     bool cal_analog_gain_valid;
@@ -168,11 +166,11 @@ struct scanvar {
 
     bool tcns_enable;  // tone, contrast, brightness
     bool tcns_lut_valid;
-    uint32_array tcns_lut;  // Y in bits 22 to 29, Cr in 11 to 18, Cb in 0 to 7
+    uint32_array tcns_lut;  // for its entries, see tones_y_bit in common/scan/quality/tables.h
 
     bool mf_enable;  // the multi-filter; its settings are the block's register codes
     bool mf_ai_lut_valid;
-    uint32_array mf_ai_lut;  // gains of Y in bits 8 to 15, of Cb and Cr in 0 to 7
+    uint32_array mf_ai_lut;  // for its entries, see gains_y_bit there
     std::int32_t mf_y_radius, mf_cbcr_radius;
     std::int32_t mf_scale_10, mf_scale_15, mf_scale_20, mf_output_scale, mf_offset;
     bool mf_enable_erosion, mf_enable_dilation, mf_enable_var_coeff;

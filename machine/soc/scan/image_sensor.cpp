@@ -11,7 +11,6 @@
 namespace machine {
 namespace {
 
-constexpr unsigned dark_pixels = 84;
 constexpr unsigned active_dots = 10368;
 constexpr unsigned longest_line = 0x10000;
 
@@ -21,14 +20,11 @@ constexpr unsigned gap_dots = 2;
 constexpr unsigned chips = 1 + (active_dots - first_chip_dots + chip_dots - 1) / chip_dots;
 static_assert(active_dots + (chips - 1) * gap_dots == scanner::sensor_dots);
 
-constexpr float full_scale = 15000;  // what the white reference gives at full light
-constexpr float full_well = 17500;   // where a pixel saturates
-constexpr float led_strength[] = {1.25f, 0.95f, 0.75f};  // by lamp
+constexpr float full_well = 17500;  // where a pixel saturates
 
 constexpr float edge_loss = 0.18f;
 constexpr float chip_sensitivity_spread = 0.02f;
 constexpr float pixel_sensitivity_spread = 0.015f;
-constexpr float dark_level = 150;
 constexpr float chip_dark_spread = 60;
 constexpr float pixel_dark_spread = 25;
 constexpr float noise_deviation = 40;
