@@ -89,17 +89,22 @@ bool has_halftone(const scanvar &sv)
 
 bool has_color_shift(const scanvar &sv)
 {
+    constexpr std::uint32_t last_mode = 2;  // of both kinds: see piecs_settings in pie_color.h
     return !sv.cis_colorshift_enable ||
-           (sv.cmode == SCAN_CMODE_COLOR && sv.cis_colorshift_round_mode <= 2 &&
+           (sv.cmode == SCAN_CMODE_COLOR && sv.cis_colorshift_round_mode <= last_mode &&
             std::ranges::all_of(sv.cis_colorshift_mmode,
-                                [](std::uint32_t mode) { return mode <= 2; }));
+                                [](std::uint32_t mode) { return mode <= last_mode; }));
 }
 
 bool is_white_above_black(const scanvar &sv, const scan_triple<std::uint16_t> &white,
                           const scan_triple<std::uint16_t> &black)
 {
-    return std::ranges::equal(used_colours(sv, white), used_colours(sv, black),
-                              [](std::uint16_t w, std::uint16_t b) { return w > b; });
+    const std::size_t colours = used_colours(sv, white).size();
+    for (std::size_t i = 0; i < colours; ++i) {
+        if (white[i] <= black[i])
+            return false;
+    }
+    return true;
 }
 
 bool has_cal_targets(const scanvar &sv)
@@ -168,11 +173,15 @@ bool scan_area_is_on_glass(const scan_rectangle &area)
 
 bool scanvar_is_fit(const scanvar *sv)
 {
-    return sv && std::ranges::all_of(rules, [=](const rule &rule) {
-               if (!rule.holds(*sv))
-                   scanlog_print1("%s %s\n", "scanvar_is_fit", rule.text);
-               return rule.holds(*sv);
-           });
+    if (!sv)
+        return false;
+    for (const rule &rule : rules) {
+        if (!rule.holds(*sv)) {
+            scanlog_print1("%s %s\n", "scanvar_is_fit", rule.text);
+            return false;
+        }
+    }
+    return true;
 }
 
 scanvar *scanvar_sanity(scanvar *sv)

@@ -1,7 +1,4 @@
 // scanvar_settings.h: how clients and the scan library change the settings of a scan.
-//
-// A setting that the stored image-quality file names is locked: the function returns 0 and changes
-// nothing.
 #pragma once
 
 #include "common/scan/settings/scanvar.h"
@@ -46,6 +43,9 @@ void scanvar_disable_iq(scanvar &sv);
 
 // --- image quality. SCANERR_NOT_IMPLEMENTED: the class has no such setting. SCANERR_INVALID_PARAM:
 // the value is out of range.
+//
+// The stored image-quality file locks the tones, sharpness and clip levels that it names: their
+// functions return 0 and leave them as they are.
 
 SCANERR scanvar_set_gamma(scanvar &sv, std::int32_t tenths);  // 10 to 100
 SCANERR scanvar_set_contrast(scanvar &sv, std::int32_t percent);

@@ -29,8 +29,10 @@ TEST_F(ScanSettings, begin_with_a_letter_page_at_300_dpi)
 TEST_F(ScanSettings, are_few_at_a_time)
 {
     scanvar *others[SCANVAR_STACK_MAX - 1];
-    for (scanvar *&other : others)
-        ASSERT_TRUE(other = scanvar_new());
+    for (scanvar *&other : others) {
+        other = scanvar_new();
+        ASSERT_TRUE(other);
+    }
     EXPECT_EQ(scanvar_new(), nullptr);
     scanvar_delete(others[0]);
     EXPECT_EQ(others[0], nullptr);

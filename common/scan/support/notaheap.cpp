@@ -1,7 +1,5 @@
 #include "common/scan/support/notaheap.h"
 
-#include <algorithm>
-
 #include "common/base/debug/assert.h"
 #include "common/scan/support/scanlog.h"
 
@@ -10,7 +8,16 @@ namespace {
 notaheap::block *find(notaheap &region, std::uint8_t tag, std::int32_t instance)
 {
     for (notaheap::block &block : region.blocks) {
-        if (block.tag == tag && (tag == 0 || block.instance == instance))
+        if (block.tag == tag && block.instance == instance)
+            return &block;
+    }
+    return nullptr;
+}
+
+notaheap::block *find_free(notaheap &region)
+{
+    for (notaheap::block &block : region.blocks) {
+        if (block.tag == 0)
             return &block;
     }
     return nullptr;
@@ -35,8 +42,8 @@ void *notaheap_alloc(notaheap &region, std::uint8_t tag, std::int32_t bytes, std
 {
     if (region.free_size_bytes < bytes)
         return nullptr;
-    DBG_ASSERT_TEXT("0", !find(region, tag, instance));
-    notaheap::block *block = find(region, 0, 0);
+    DBG_ASSERT_TEXT("0", tag != 0 && !find(region, tag, instance));
+    notaheap::block *block = find_free(region);
     DBG_ASSERT(block);
     *block = {tag, instance, region.next_free, bytes};
     region.next_free += bytes;

@@ -86,9 +86,12 @@ std::array<std::uint8_t, 256> histogram_calculate_cdf(const pager &pager)
     std::uint32_t min = *std::ranges::find_if(cumulative, [](std::uint32_t n) { return n != 0; });
     scanlog_print2("%s min=%d max=%d\n", "histogram_calculate_cdf", min, max);
     std::array<std::uint8_t, 256> greys;
-    for (unsigned v = 0; v < greys.size(); ++v)
-        greys[v] = static_cast<std::uint8_t>(
-            max == min || cumulative[v] < min ? v : 255.0 * (cumulative[v] - min) / (max - min));
+    for (unsigned v = 0; v < greys.size(); ++v) {
+        if (max == min || cumulative[v] < min)
+            greys[v] = static_cast<std::uint8_t>(v);
+        else
+            greys[v] = static_cast<std::uint8_t>(255.0 * (cumulative[v] - min) / (max - min));
+    }
     return greys;
 }
 

@@ -9,6 +9,6 @@ std::int32_t safeint_scale(std::int32_t value, std::int32_t numer, std::int32_t 
 
 // Rounded to the nearest integer, halves up. Both terms are below 2^24.
 std::uint32_t safeint_div_round(std::uint32_t numer, std::uint32_t denom);
-// Adds denom - 1 to `numer` if the division leaves a remainder, and then rounds as above. So 5 / 4
-// gives 2, but 7 / 4 gives 3.
+// Rounds twice, up and then to the nearest, so the result can be one too large: 5 / 4 gives 2, but
+// 7 / 4 becomes 10 / 4 and gives 3.
 std::uint32_t safeint_div_round_up(std::uint32_t numer, std::uint32_t denom);

@@ -9,7 +9,7 @@ enum scan_config_flag : std::uint32_t {
     SCAN_CONFIG_NOXMARGINS = 0x1,  // rows have the sensor's whole width
     SCAN_CONFIG_NOPC = 0x2,        // no pixel correction at all
     SCAN_CONFIG_NOPRNU = 0x4,      // the pixels' gains aren't evened out
-    SCAN_CONFIG_NODSNU = 0x8,      // their dark levels aren't
+    SCAN_CONFIG_NODSNU = 0x8,      // the pixels' dark levels aren't evened out
     SCAN_CONFIG_NOQUAD = 0x10,
     SCAN_CONFIG_PIPENET = 0x40,    // scans end at once, without a page
     SCAN_CONFIG_NOCAL = 0x80,      // nothing is calibrated, and earlier results aren't used

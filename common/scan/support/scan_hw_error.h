@@ -13,5 +13,5 @@ enum scan_hw_error : std::uint8_t {
 
 scan_hw_error scan_get_hw_error();
 void scan_set_hw_error(scan_hw_error code);
-// Whether there is none.
+// Whether there is no hardware error.
 bool scan_is_online();

@@ -41,7 +41,7 @@ enum scan_msg_type : std::uint32_t {
     SMSG_SCAN_FAILED = 1003,  // the error
     SMSG_SCAN_END = 1005,     // the scanvar, which goes back to its owner
 
-    // The same, for the client: see scan_messages.h.
+    // To the scan manager, which passes them on to the client: see scan_messages.h.
     SMSG_SCAN_SIZE = 1006,
     SMSG_PAGE_START = 1007,
     SMSG_PLANE_DATA = 1008,

@@ -26,8 +26,8 @@ void scan_do_debug_msg(std::uint32_t request, std::uint32_t param2, void *param3
 using scan_debug_handler = SCANERR (*)(std::uint32_t request, std::uint32_t param2, void *param3);
 // A new request number, for a module's own request. There are a hundred.
 std::uint32_t scandbg_next_msgid();
-// `request` is such a number, or one of scan_dbgmsg.
-void scandbg_register_user_debug(std::uint32_t request, scan_debug_handler handler);
+// `id` is such a number, or one of scan_dbgmsg.
+void scandbg_register_user_debug(std::uint32_t id, scan_debug_handler handler);
 
 struct scandbg_register {
     const char *name;

@@ -84,7 +84,7 @@ void scanlog_hex_dump(const void *address, std::uint32_t length)
 
     auto bytes = static_cast<const std::uint8_t *>(address);
     for (std::uint32_t done = 0; done < length && scan_log_level >= 2; done += bytes_per_line) {
-        char line[first_character + bytes_per_line + 2];
+        char line[first_character + bytes_per_line + 2];  // ends with a space and the terminator
         std::memset(line, ' ', sizeof line);
         for (std::uint32_t i = 0; i < std::min(bytes_per_line, length - done); ++i) {
             std::uint8_t byte = bytes[done + i];

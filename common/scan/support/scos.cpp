@@ -37,7 +37,8 @@ SCANERR wait_result(int error, SCANERR when_late)
 void scos_sem_init(scos_sem &sem, const char *name, std::uint32_t count)
 {
     sem = {.name = name};
-    int error = px_semaphore_open(&sem.posix_sem, name, count, true);
+    constexpr bool must_be_new = true;
+    int error = px_semaphore_open(&sem.posix_sem, name, count, must_be_new);
     if (error == PX_EEXIST)
         scanlog_print1("semaphore \"%s\" exists; attempt to open and clear\n", name);
     DBG_ASSERT_TEXT_VALUE("sem->posix_sem != SEM_FAILED", error == 0 || error == PX_EEXIST, error);

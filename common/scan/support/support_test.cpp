@@ -20,7 +20,7 @@ TEST_F(ScanSupport, divides_to_the_nearest_integer)
 {
     EXPECT_EQ(safeint_div_round(5, 2), 3u);
     EXPECT_EQ(safeint_div_round(4, 3), 1u);
-    EXPECT_EQ(safeint_div_round_up(7, 4), 3u);  // not 2: see safeint.h
+    EXPECT_EQ(safeint_div_round_up(7, 4), 3u) << "rounded twice";
     EXPECT_EQ(safeint_div_round_up(5, 4), 2u);
     EXPECT_HALT(safeint_scale(INT32_MAX / 2, 2, 4), "value < LONG_MAX/numer");
 }
@@ -93,9 +93,9 @@ TEST_F(ScanDataStore, keeps_numbers_by_their_whole_name)
 
 TEST_F(ScanDataStore, refuses_what_is_no_name)
 {
-    std::string longest(32, 'a');
+    const std::string longest(32, 'a'), too_long(33, 'a');
     EXPECT_EQ(scands_set(longest.c_str(), 1), SCANERR_NONE);
-    for (const char *name : {"", "0bad_name", "~foo?", "I do not exist", (longest += 'a').c_str()})
+    for (const char *name : {"", "0bad_name", "~foo?", "I do not exist", too_long.c_str()})
         EXPECT_EQ(scands_set(name, 1), SCANERR_INVALID_PARAM) << name;
     EXPECT_EQ(scands_set(nullptr, 1), SCANERR_INVALID_PARAM);
 }

@@ -29,24 +29,26 @@ struct {
 SCANERR run_internal_page()
 {
     icefile_input input;
-    SCANERR scerr = input.open();
-    if (scerr != SCANERR_NONE)
+    if (SCANERR scerr = input.open(); scerr != SCANERR_NONE)
         return scerr;
     const std::uint32_t lines_per_row = input.lines_per_row();
     const scan_cmode cmode = lines_per_row == 1 ? SCAN_CMODE_MONO : SCAN_CMODE_COLOR;
     const std::uint32_t most_rows = icefile_input::lines_per_buffer / lines_per_row;
-    for (std::uint32_t rows = input.image().total_rows; rows > 0 && scerr == SCANERR_NONE;) {
-        const std::uint32_t next = std::min(rows, most_rows), lines = next * lines_per_row;
-        const std::uint32_t pixels = input.image().pixels_per_row;
+    const std::uint32_t pixels = input.image().pixels_per_row;
+    std::uint32_t rows_left = input.image().total_rows;
+    while (rows_left > 0) {
+        const std::uint32_t rows = std::min(rows_left, most_rows);
+        const std::uint32_t lines = rows * lines_per_row;
         icetest_test_buffer_init(
             cmode, {reinterpret_cast<std::uint32_t *>(input.free_room().data()), lines * pixels},
             pixels, lines);
-        scerr = input.add(lines * input.bytes_per_line());
-        if (scerr == SCANERR_NONE)
-            scerr = input.flush();
-        rows -= next;
+        if (SCANERR scerr = input.add(lines * input.bytes_per_line()); scerr != SCANERR_NONE)
+            return scerr;
+        if (SCANERR scerr = input.flush(); scerr != SCANERR_NONE)
+            return scerr;
+        rows_left -= rows;
     }
-    return scerr;
+    return SCANERR_NONE;
 }
 
 void serve_host(IOReg *pipe)

@@ -20,8 +20,8 @@ constexpr std::uint32_t most_channels = 6;
 constexpr std::uint32_t most_data_bytes = 16 * 1024 * 1024;
 constexpr int most_silent_seconds = 120;
 
-// The host has gone or is silent. SCANERR_QUEUE_FULL has the same number.
-constexpr SCANERR pipe_failed{-8};
+// The host has gone or is silent. The scanner's errors have no number of their own for it.
+constexpr SCANERR pipe_failed = SCANERR_QUEUE_FULL;
 
 class stream {
 public:
@@ -153,10 +153,13 @@ SCANERR stream::read(std::span<std::uint8_t> bytes)
             silent_seconds = 0;
             continue;
         }
-        if (got < 0 || ++silent_seconds > most_silent_seconds || !is_awaited()) {
-            scanlog_print1(got < 0 ? "%s pipe_read() error: retcode=%d\n"
-                                   : "%s pipe read timeout\n",
-                           __func__, got);
+        if (got < 0) {
+            scanlog_print1("%s pipe_read() error: retcode=%d\n", __func__, got);
+            return pipe_failed;
+        }
+        ++silent_seconds;
+        if (silent_seconds > most_silent_seconds || !is_awaited()) {
+            scanlog_print1("%s pipe read timeout\n", __func__);
             return pipe_failed;
         }
         tx_thread_sleep(TX_TICKS_PER_SECOND);

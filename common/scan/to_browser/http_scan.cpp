@@ -222,11 +222,11 @@ std::span<std::uint8_t> http_scan::new_piece()
 
 // --- the module
 
-bool post(http_resource_event_t event, http_request_t request, scanvar *wanted = nullptr)
+void post(http_resource_event_t event, http_request_t request, scanvar *wanted = nullptr)
 {
     MESSAGE message{
         .msgType = msg_http_event, .param1 = event, .param2 = request, .param3 = wanted};
-    return router_send_msg(HTTPSCANAPPID, &message) == 0;
+    router_send_msg(HTTPSCANAPPID, &message);
 }
 
 // Whoever leaves while another job has the scanner gives the place to the next browser. Returns

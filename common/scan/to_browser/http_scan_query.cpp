@@ -23,6 +23,7 @@ struct color_type {
     scanvar *(*make)();
     scan_pieout format;
 };
+// The first is the default.
 constexpr color_type types[] = {
     {"mono", scanplat_new_file_mono_scan_scanvar, PIE_PIXEL_MONO},
     {"color", scanplat_new_file_color_scan_scanvar, PIE_PIXEL_RGB},
@@ -38,17 +39,18 @@ constexpr tone tones[] = {
     {"sharpness", scanvar_set_sharpness},
 };
 
-struct scale_term {
-    std::string_view name;
-    fraction scan_scale::*axis;
-    std::int32_t fraction::*term;
-};
-constexpr scale_term scale_terms[] = {
-    {"xn", &scan_scale::x, &fraction::numer},
-    {"xd", &scan_scale::x, &fraction::denom},
-    {"yn", &scan_scale::y, &fraction::numer},
-    {"yd", &scan_scale::y, &fraction::denom},
-};
+std::int32_t *find_scale_term(scan_scale &scale, std::string_view name)
+{
+    if (name == "xn")
+        return &scale.x.numer;
+    if (name == "xd")
+        return &scale.x.denom;
+    if (name == "yn")
+        return &scale.y.numer;
+    if (name == "yd")
+        return &scale.y.denom;
+    return nullptr;
+}
 
 template <typename Row, std::size_t size>
 const Row *find(const Row (&table)[size], std::string_view name)
@@ -60,7 +62,7 @@ const Row *find(const Row (&table)[size], std::string_view name)
 std::optional<std::int32_t> read_number(std::string_view text)
 {
     const auto number = str_to_number<std::int32_t>(text);
-    return number >= 0 ? number : std::nullopt;
+    return number && *number >= 0 ? number : std::nullopt;
 }
 
 class query_reader {
@@ -109,10 +111,10 @@ private:
         } else if (const tone *tone = find(tones, name)) {
             if (!number || *number > most_percent || tone->set(*settings_, *number) != SCANERR_NONE)
                 return http_bad_request;
-        } else if (const scale_term *term = find(scale_terms, name)) {
+        } else if (std::int32_t *term = find_scale_term(scale_, name)) {
             if (!number)
                 return http_bad_request;
-            scale_.*term->axis.*term->term = *number;
+            *term = *number;
         }
         return http_ok;
     }

@@ -29,11 +29,16 @@ protected:
         return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; });
     }
 
+    static std::string post_request(const std::string &target, const std::string &form = {})
+    {
+        return "POST " + target +
+               " HTTP/1.1\r\nHost: printer\r\nContent-Length: " + std::to_string(form.size()) +
+               "\r\n\r\n" + form;
+    }
+
     static http_answer scan(const std::string &form)
     {
-        return test_client{http_port}.send("POST /dev/scan HTTP/1.1\r\nHost: printer\r\n"
-                                           "Content-Length: " +
-                                           std::to_string(form.size()) + "\r\n\r\n" + form);
+        return test_client{http_port}.send(post_request("/dev/scan", form));
     }
 
     void expect_good_scan()
@@ -84,8 +89,7 @@ TEST_F(HttpScan, refuses_senseless_queries_and_a_second_browser)
     EXPECT_EQ(test_client{http_port}.get("/dev/scan?dpi=75").status, 405) << "any page can link it";
 
     test_client first{http_port};
-    first.write(
-        "POST /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: printer\r\nContent-Length: 0\r\n\r\n");
+    first.write(post_request("/dev/scan?type=color&dpi=600"));
     board.run_for(1s);  // it waits for its browser by now
     EXPECT_EQ(scan("").status, 503);
     EXPECT_EQ(first.read_answer().status, 200);
@@ -97,8 +101,7 @@ TEST_F(HttpScan, ends_the_job_when_the_browser_goes)
     for (auto delay : {10ms, 100ms, 300ms, 1000ms, 2000ms}) {
         {
             test_client browser{http_port};
-            browser.write("POST /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: "
-                          "printer\r\nContent-Length: 0\r\n\r\n");
+            browser.write(post_request("/dev/scan?type=color&dpi=600"));
             board.run_for(delay);
         }
         ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; })) << delay.count();
@@ -113,8 +116,7 @@ TEST_F(HttpScan, ends_the_job_when_the_browser_goes)
 
 TEST_F(HttpScan, gives_the_place_of_a_browser_that_has_left_to_the_next)
 {
-    const std::string request =
-        "POST /dev/scan?dpi=75 HTTP/1.1\r\nHost: printer\r\nContent-Length: 0\r\n\r\n";
+    const std::string request = post_request("/dev/scan?dpi=75");
     ASSERT_TRUE(copyapp_start_id_job());
     board.run_for(5s);  // it keeps the scanner for the card's other side
     test_client{http_port}.write(request);
@@ -129,8 +131,7 @@ TEST_F(HttpScan, gives_the_place_of_a_browser_that_has_left_to_the_next)
 TEST_F(HttpScan, drops_the_connection_when_the_job_is_cancelled)
 {
     test_client browser{http_port};
-    browser.write(
-        "POST /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: printer\r\nContent-Length: 0\r\n\r\n");
+    browser.write(post_request("/dev/scan?type=color&dpi=600"));
     ASSERT_TRUE(wait_until([] { return scanman_get_state() != SMSTATE_IDLE; }));
     board.run_for(2s);  // the browser doesn't read, so the picture waits
     sjm_cancel_current_job();
