@@ -8,7 +8,7 @@ constexpr std::uint32_t modulus = 100'000'000;
 constexpr std::uint32_t base = 10'000;
 constexpr std::uint32_t multiplier = 31'415'821;
 
-std::uint32_t state = 1'234'567;
+std::uint32_t state = utils_default_seed;
 
 }  // namespace
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+constexpr std::uint32_t utils_default_seed = 1'234'567;  // until utils_srand() sets another
 void utils_srand(std::uint32_t seed);
 // 0 to 99,999,999.
 std::uint32_t utils_rand();

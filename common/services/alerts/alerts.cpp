@@ -37,8 +37,8 @@ constexpr struct {
     {"Paper Jam", &net_smtp_vars::alert_paper_jam, 500},
 };
 
-// The end of the range of jams behind the tray. This engine reports none with this number.
-constexpr std::uint32_t end_of_jams_inside = 0xE6100D48;
+// The end of the range of jams that cause "Paper Jam". This engine reports none with this number.
+constexpr std::uint32_t last_jam_with_alert = 0xE6100D48;
 
 constexpr struct {
     std::uint32_t first, last;  // a range of status words
@@ -48,7 +48,7 @@ constexpr struct {
     {status_cartridge_life_end, status_cartridge_life_end, toner_end},
     {status_paper_out, status_paper_out, paper_empty},
     {status_jam_at_feed, status_jam_at_feed, paper_empty},  // no sheet came out of the tray
-    {status_jam_at_exit, end_of_jams_inside, paper_jam},
+    {status_jam_at_exit, last_jam_with_alert, paper_jam},
 };
 
 constexpr char alert_text[] =
@@ -71,7 +71,7 @@ struct {
     tx_thread thread;
     net_queue<std::uint32_t, 2> queue;  // kinds of alert, or test_mail
     Observer_t observer;
-    std::uint32_t last_alert[alert_kinds] = {};  // 0: never
+    std::uint32_t last_alert[alert_kinds] = {};  // when, in ticks; 0: never
     bool is_testing = false;
     int test_result = 0;
     // The newest test mail. It needs no lock: the kernel switches threads only in its own calls and
@@ -88,10 +88,11 @@ void print_status_updater(Observer_t *, Subject_t *subject)
     for (auto [first, last, kind] : causes) {
         if (status < first || status > last)
             continue;
-        std::uint32_t now = tx_time_get(), &before = alerts.last_alert[kind];
-        if (before != 0 && now - before < kinds[kind].pause_ticks)
+        const std::uint32_t now = tx_time_get();
+        std::uint32_t &last_alert = alerts.last_alert[kind];
+        if (last_alert != 0 && now - last_alert < kinds[kind].pause_ticks)
             return;
-        before = now;
+        last_alert = now;
         alerts.queue.send(kind);  // dropped while two mails wait
     }
 }
@@ -211,7 +212,8 @@ bool email_post_test_mail(const email_message &message)
     if (alerts.queue.send(test_mail) == TX_SUCCESS)
         return true;
     alerts.test = {};
-    return alerts.is_testing = false;
+    alerts.is_testing = false;
+    return false;
 }
 
 void email_init()

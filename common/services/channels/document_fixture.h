@@ -22,10 +22,14 @@ inline std::string urf_page(unsigned bar_rows = 20)
     // Up to 256 equal rows are one: their number, then runs of up to 128 equal pixels. Both numbers
     // are one less than they mean.
     auto add_rows = [&](unsigned rows, char grey) {
-        for (unsigned equal; (equal = std::min(rows, 256u)) > 0; rows -= equal) {
-            page += static_cast<char>(equal - 1);
-            for (unsigned left = width, run; (run = std::min(left, 128u)) > 0; left -= run)
+        while (rows > 0) {
+            const unsigned equal_rows = std::min(rows, 256u);
+            page += static_cast<char>(equal_rows - 1);
+            for (unsigned x = 0; x < width; x += 128) {
+                const unsigned run = std::min(width - x, 128u);
                 page += {static_cast<char>(run - 1), grey};
+            }
+            rows -= equal_rows;
         }
     };
     add_rows(top, '\xFF');
@@ -59,7 +63,7 @@ struct test_sender {
             data.erase(0, count);
             return static_cast<int>(count);
         }
-        *timeout_ms = then == breaks;
+        *timeout_ms = then == breaks ? 1 : 0;
         return then == ends ? 0 : -1;
     }
 

@@ -127,7 +127,8 @@ void on_print_job_event(print_job_event event, PrintJobInfo_t *info, void *conte
         notify(*session, NET_IO_JOB_EVENT_STARTED);
     else if (event == print_job_event::sheet_completed)
         notify(*session, NET_IO_JOB_EVENT_SHEET_COMPLETED);
-    job.was_canceled |= event == print_job_event::canceled;
+    else if (event == print_job_event::canceled)
+        job.was_canceled = true;
     end_job_if_done(*session);
 }
 
@@ -186,7 +187,7 @@ void activate(channel &c)
     session->job.info = c.pipe->job_info;
     if (session->job.info)
         session->job.info->ticket = session->ticket;
-    // Of network jobs, which follow their session, one is printed at a time.
+    // Only network jobs listen for job events, and one of them is printed at a time.
     c.pipe->holds_up_others = session->job_event != nullptr;
     // Without memory for the record nobody could follow or cancel the job, so nothing is read.
     session->data_has_ended = c.type == e_Print && !session->job.info;
@@ -268,24 +269,32 @@ bool wait_until_sent(channel &c, std::uint32_t bytes_that_may_stay, std::uint32_
     return true;
 }
 
-int control_session(channel &c, int command)
+// Also true when the session has gone.
+bool last_write_failed(const channel &c)
 {
     mutex_guard guard{io.lock};
-    if (!c.session)
-        return command == pipe_send_error;
-    if (command == e_ResetWrites)
+    return !c.session || c.session->last_write_failed;
+}
+
+void drop_unsent_data(const channel &c)
+{
+    mutex_guard guard{io.lock};
+    if (c.session)
         c.session->unsent.clear();
-    if (command == e_Cancel)
+}
+
+void interrupt_read(const channel &c)
+{
+    mutex_guard guard{io.lock};
+    if (c.session)
         c.session->read_is_interrupted = true;
-    return command == pipe_send_error && c.session->last_write_failed;
 }
 
 int write_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)
 {
     channel &c = *static_cast<channel *>(context);
     if (c.type == e_Print)  // a host that doesn't read holds the printer up only once
-        timeout_ticks =
-            control_session(c, pipe_send_error) ? 0 : std::min(timeout_ticks, host_pause_ticks);
+        timeout_ticks = last_write_failed(c) ? 0 : std::min(timeout_ticks, host_pause_ticks);
     wait_until_sent(c, most_unsent_bytes, timeout_ticks);
 
     mutex_guard guard{io.lock};
@@ -326,8 +335,16 @@ int control_channel(void *context, int command, void *argument)
     case pipe_wait_for_writes:
         return !wait_until_sent(c, 0,
                                 reinterpret_cast<std::uintptr_t>(argument) / TX_MSEC_PER_TICK);
+    case pipe_send_error:
+        return last_write_failed(c);
+    case e_ResetWrites:
+        drop_unsent_data(c);
+        return 0;
+    case e_Cancel:
+        interrupt_read(c);
+        return 0;
     default:
-        return control_session(c, command);
+        return 0;
     }
 }
 
@@ -335,8 +352,8 @@ int control_channel(void *context, int command, void *argument)
 
 void net_io_init()
 {
-    std::for_each_n(io.channels.rbegin(), net_io_most_scan_clients,
-                    [](channel &c) { c.type = e_Scan; });
+    for (std::size_t i = print_channels; i < io.channels.size(); ++i)
+        io.channels[i].type = e_Scan;
     for (channel &c : io.channels) {
         connmgr_port_t port{.read = read_channel,
                             .write = write_channel,

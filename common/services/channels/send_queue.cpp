@@ -13,7 +13,10 @@ bool send_queue::push(void *buffer, std::uint32_t length)
     auto *added = new (mem_system) node{buffer, length};
     if (!added)
         return false;
-    (first_ ? last_->next : first_) = added;
+    if (first_)
+        last_->next = added;
+    else
+        first_ = added;
     last_ = added;
     bytes_ += length;
     return true;

@@ -84,10 +84,10 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
     int got = tfRecv(client_.socket, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
     if (got < 0) {
         bool has_paused = client_.host().ticks() >= host_pause_ticks;
-        // 0: nothing came in time; 1: the data has broken off. That is also said of a host that
-        // pauses, when the printer is being switched off and won't wait for it.
-        *timeout_ms = (has_paused && sys_job_mgr_is_shutting_down()) ||
-                      tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
+        // A printer that is being switched off doesn't wait for a host that pauses.
+        bool is_cut_off = (has_paused && sys_job_mgr_is_shutting_down()) ||
+                          tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
+        *timeout_ms = is_cut_off ? 1 : 0;  // 0: nothing came in time
     } else {
         received_ += got;
     }
@@ -96,8 +96,10 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
 
 void socket_session::on_event(net_io_session_event_t event)
 {
-    was_active_ |= event == NET_IO_SESSION_EVENT_ACTIVE;
-    is_over_ |= event == NET_IO_SESSION_EVENT_INACTIVE && was_active_;
+    if (event == NET_IO_SESSION_EVENT_ACTIVE)
+        was_active_ = true;
+    else if (event == NET_IO_SESSION_EVENT_INACTIVE && was_active_)
+        is_over_ = true;
     wake();
 }
 

@@ -5,6 +5,7 @@
 #include "common/network/sockets/host_identity.h"
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/services/discovery/probe_fixture.h"
 #include "common/services/discovery/slp/request_fixture.h"
 
 namespace {
@@ -13,13 +14,6 @@ std::string query(const dns_name &name, dns_type type)
 {
     return std::string{as_text(dns_write_message({.id = 1, .questions = {{name, type}}}))};
 }
-
-constexpr char wsd_probe[] =
-    "<e:Envelope xmlns:e='http://www.w3.org/2003/05/soap-envelope' "
-    "xmlns:a='http://schemas.xmlsoap.org/ws/2004/08/addressing'><e:Header>"
-    "<a:To>urn:schemas-xmlsoap-org:ws:2005:04:discovery</a:To><a:MessageID>urn:uuid:1</a:MessageID>"
-    "</e:Header><e:Body><d:Probe xmlns:d='http://schemas.xmlsoap.org/ws/2005/04/discovery'/>"
-    "</e:Body></e:Envelope>";
 
 class PrintersOwnNetwork : public arvo2100_test {
 protected:
@@ -39,8 +33,8 @@ protected:
 
 TEST_F(PrintersOwnNetwork, lets_guests_find_the_printer)
 {
-    const std::string host = current_host_identity().name,
-                      address{"\xC0\xA8\xDF\x01"};  // 192.168.223.1
+    const std::string host = current_host_identity().name;
+    const std::string address = dns_address_data(tm_ipv4(192, 168, 223, 1));
     const struct {
         tm_sockaddr group;
         std::string question, answer;

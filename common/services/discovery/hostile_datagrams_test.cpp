@@ -2,6 +2,8 @@
 // answer responses.
 #include "common/base/memory/memory.h"
 #include "common/network/sockets/datagram_fixture.h"
+#include "common/services/discovery/nbns/nbns_message.h"
+#include "common/services/discovery/probe_fixture.h"
 #include "common/services/discovery/slp/request_fixture.h"
 #include "common/settings/oid/oid_names.h"
 #include "ports/netsnmp/snmp_codec.h"
@@ -9,11 +11,11 @@
 
 namespace {
 
-// The names "ATTIC" and "*", as NetBIOS encodes them; and its types of questions.
+// The names "ATTIC" and "*", as NetBIOS encodes them.
 constexpr char netbios_attic[] = "EBFEFEEJEDCACACACACACACACACACAAA";
 constexpr char netbios_anybody[] = "CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA";
-constexpr std::uint16_t netbios_name = 0x20, netbios_status = 0x21;
-constexpr std::uint16_t netbios_registration = 0x2910;  // flags: a broadcast that claims the name
+constexpr std::uint16_t netbios_claim =
+    nbns_op_registration | dns_flag_recursion_desired | nbns_flag_broadcast;
 
 struct service_case {
     const char *name;
@@ -57,14 +59,6 @@ const dns_record pointer{dns_name{"_ipp._tcp.local"}, dns_ptr, dns_class_interne
                          dns_name{"x._ipp._tcp.local"}.wire()};
 const dns_record address{dns_name{"attic.local"}, dns_a, dns_class_internet, 100, "abcd"};
 
-constexpr char wsd_probe[] =
-    "<e:Envelope xmlns:e='http://www.w3.org/2003/05/soap-envelope' "
-    "xmlns:a='http://schemas.xmlsoap.org/ws/2004/08/addressing'><e:Header>"
-    "<a:To>urn:schemas-xmlsoap-org:ws:2005:04:discovery</a:To><a:MessageID>urn:uuid:1</a:MessageID>"
-    "</e:Header><e:Body><d:Probe xmlns:d='http://schemas.xmlsoap.org/ws/2005/04/discovery'>"
-    "<d:Types xmlns:p='http://schemas.xmlsoap.org/ws/2006/02/devprof'>p:Device</d:Types></d:Probe>"
-    "</e:Body></e:Envelope>";
-
 const service_case services[] = {
     {"mdns",
      "224.0.0.251",
@@ -75,8 +69,8 @@ const service_case services[] = {
     {"nbns",
      nullptr,
      137,
-     {query(netbios_attic, netbios_name), query(netbios_anybody, netbios_status),
-      query(netbios_attic, netbios_name, netbios_registration, {address})}},
+     {query(netbios_attic, nbns_type_address), query(netbios_anybody, nbns_type_node_status),
+      query(netbios_attic, nbns_type_address, netbios_claim, {address})}},
     {"slp",
      nullptr,
      427,

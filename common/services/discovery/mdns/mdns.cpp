@@ -281,10 +281,12 @@ void follow_changes(bool is_enabled, bool link_was_reset)
     }
 }
 
-void rename(bool host, bool instance)
+void rename(bool host_is_taken, bool instance_is_taken)
 {
-    mdns.host_number += host;
-    mdns.instance_number += instance;
+    if (host_is_taken)
+        ++mdns.host_number;
+    if (instance_is_taken)
+        ++mdns.instance_number;
     ++mdns.conflicts;
     publish_host_name(true);
     mdns_names names = names_in_use();
@@ -314,8 +316,12 @@ void take_response(const dns_message &response)
     bool host_is_taken = false, instance_is_taken = false;
     for (auto *section : {&response.answers, &response.additionals}) {
         for (const dns_record &record : *section) {
-            if (contradicts_zone(record))
-                (record.name == host ? host_is_taken : instance_is_taken) = true;
+            if (!contradicts_zone(record))
+                continue;
+            if (record.name == host)
+                host_is_taken = true;
+            else
+                instance_is_taken = true;
         }
     }
     if (!host_is_taken && !instance_is_taken)

@@ -217,8 +217,7 @@ TEST_F(Mdns, says_goodbye_before_the_printer_is_switched_off)
 TEST_F(Mdns, draws_its_delays_from_a_seeded_generator)
 {
     const std::uint32_t drawn = utils_rand();
-    constexpr std::uint32_t unseeded = 1'234'567;  // the state that random.cpp begins with
-    utils_srand(unseeded);
+    utils_srand(utils_default_seed);
     for (int i = 0; i < 1000; ++i)
         ASSERT_NE(utils_rand(), drawn);
 }

@@ -86,13 +86,14 @@ mdns_zone mdns_build_zone(const mdns_names &names, const host_identity &self,
     if (zone.empty())
         return zone;
 
-    net_mdns_service_t service;
-    for (int index = 0, result;
-         (result = product.get_service(index, &service)) != NET_MDNS_NO_SUCH_ITEM; ++index) {
+    for (unsigned index = 0;; ++index) {
+        net_mdns_service_t service;
+        const int result = product.get_service(index, &service);
+        if (result == NET_MDNS_NO_SUCH_ITEM)
+            return zone;
         if (result == 0)
             add_service(zone, names, service, product);
     }
-    return zone;
 }
 
 bool mdns_same_record(const dns_record &a, const dns_record &b)

@@ -11,22 +11,12 @@
 #include "common/network/log/net_log.h"
 #include "common/network/sockets/host_identity.h"
 #include "common/network/sockets/udp_service.h"
+#include "common/services/discovery/nbns/nbns_message.h"
 
 namespace {
 
 constexpr std::uint16_t nbns_port = 137;
 constexpr std::size_t name_size = 16;
-constexpr std::uint16_t type_address = 0x20;
-constexpr std::uint16_t type_node_status = 0x21;
-
-enum opcode : std::uint16_t {
-    op_query = 0 << 11,
-    op_registration = 5 << 11,
-    op_release = 6 << 11,
-    op_wait = 7 << 11,
-};
-constexpr std::uint16_t flag_broadcast = 0x0010;
-constexpr std::uint16_t rcode_name_is_active = 6;
 
 constexpr std::uint16_t node_mixed = 0x4000;  // uses both a name server and broadcasts
 constexpr std::uint16_t name_in_conflict = 0x0800;
@@ -97,7 +87,7 @@ bool holds_name()
 dns_record address_record(std::uint32_t ttl, std::uint32_t address = nbns.own.address)
 {
     std::string flags{static_cast<char>(node_type() >> 8), '\0'};
-    return {encoded(nbns.own.name), type_address, dns_class_internet, ttl,
+    return {encoded(nbns.own.name), nbns_type_address, dns_class_internet, ttl,
             flags + dns_address_data(address)};
 }
 
@@ -107,11 +97,11 @@ dns_record address_record(std::uint32_t ttl, std::uint32_t address = nbns.own.ad
 void send_request(std::uint16_t flags, bool to_server, std::uint32_t ttl_s)
 {
     dns_record record = address_record(ttl_s);
-    dns_message request{.id = nbns.transaction,
-                        .flags =
-                            static_cast<std::uint16_t>(flags | (to_server ? 0 : flag_broadcast)),
-                        .questions = {{record.name, type_address}},
-                        .additionals = {record}};
+    dns_message request{
+        .id = nbns.transaction,
+        .flags = static_cast<std::uint16_t>(flags | (to_server ? 0 : nbns_flag_broadcast)),
+        .questions = {{record.name, nbns_type_address}},
+        .additionals = {record}};
     std::uint32_t to = to_server ? nbns.own.server : nbns.own.address | ~nbns.own.mask;
     nbns.service.send({.ipv4 = to, .port = nbns_port}, dns_write_message(request));
 }
@@ -145,12 +135,12 @@ void take_next_step()
 
     bool to_server = nbns.state == name_state::asking_server;
     if (nbns.attempts++ < most_attempts) {
-        send_request(op_registration | dns_flag_recursion_desired, to_server, name_ttl_s);
+        send_request(nbns_op_registration | dns_flag_recursion_desired, to_server, name_ttl_s);
         nbns.service.set_timer(to_server ? server_retry_ms : broadcast_retry_ms);
         return;
     }
     // Without "recursion desired" it doesn't ask any more, but says that the name is taken.
-    send_request(op_registration, false, name_ttl_s);
+    send_request(nbns_op_registration, false, name_ttl_s);
     hold_name_without_server();
 }
 
@@ -161,7 +151,7 @@ void take_response(const dns_message &response, const tm_sockaddr &from)
         asks_server ? from.ipv4 == nbns.own.server : nbns.state == name_state::claiming;
     if (!is_awaited || response.id != nbns.transaction || response.answers.empty())
         return;
-    if (asks_server && (response.flags & dns_opcode_mask) == op_wait) {
+    if (asks_server && (response.flags & dns_opcode_mask) == nbns_op_wait) {
         nbns.service.set_timer(server_wait_ms);
     } else if (response.flags & dns_rcode_mask) {
         NET_LOG(LOG_WARNING, "NBNS: the name %.15s is in use\n", nbns.own.name.c_str());
@@ -187,7 +177,7 @@ void follow_changes(bool is_enabled, bool link_was_reset)
     if (wanted == nbns.own && !link_was_reset)
         return;
     if (holds_name() && self.ipv4 == nbns.own.address)
-        send_request(op_release, nbns.own.server != 0, 0);
+        send_request(nbns_op_release, nbns.own.server != 0, 0);
     nbns.service.cancel_timer();
     nbns.state = name_state::none;
     nbns.own = wanted;
@@ -209,7 +199,7 @@ dns_record node_status_record(const dns_name &asked)
     out.be16(node_type() | name_active |
              (nbns.state == name_state::in_conflict ? name_in_conflict : 0));
     out.bytes(current_host_identity().mac);
-    return {asked, type_node_status, dns_class_internet, 0, std::string{as_text(data)}};
+    return {asked, nbns_type_node_status, dns_class_internet, 0, std::string{as_text(data)}};
 }
 
 void answer(const dns_message &request, const udp_datagram &received)
@@ -226,15 +216,16 @@ void answer(const dns_message &request, const udp_datagram &received)
             received.from,
             dns_write_message({request.id, static_cast<std::uint16_t>(flags), {}, {record}}));
     };
-    if (operation == op_query && question.type == type_node_status && (is_own || is_any))
+    if (operation == nbns_op_query && question.type == nbns_type_node_status && (is_own || is_any))
         respond(0, node_status_record(question.name));
-    else if (question.type != type_address || !holds_name())
+    else if (question.type != nbns_type_address || !holds_name())
         return;
-    else if (operation == op_query && (is_own || is_any))
+    else if (operation == nbns_op_query && (is_own || is_any))
         respond(dns_flag_recursion_desired,
-                {question.name, type_address, dns_class_internet, name_ttl_s, own.data});
-    else if (operation == op_registration && is_own)
-        respond(dns_flag_recursion_desired | dns_flag_recursion_available | rcode_name_is_active,
+                {question.name, nbns_type_address, dns_class_internet, name_ttl_s, own.data});
+    else if (operation == nbns_op_registration && is_own)
+        respond(dns_flag_recursion_desired | dns_flag_recursion_available |
+                    nbns_rcode_name_is_active,
                 own);
 }
 

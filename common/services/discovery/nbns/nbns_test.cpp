@@ -2,6 +2,7 @@
 
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/sockets/datagram_fixture.h"
+#include "common/services/discovery/nbns/nbns_message.h"
 #include "common/settings/oid/oid_names.h"
 
 namespace {
@@ -9,14 +10,25 @@ namespace {
 // "ATTIC" and "*" as they are sent: each half of a byte as a letter from 'A' on.
 const dns_name attic{"EBFEFEEJEDCACACACACACACACACACAAA"};
 const dns_name anybody{"CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"};
-constexpr std::uint16_t type_address = 0x20, type_node_status = 0x21;
 
 // The flags of messages.
-constexpr std::uint16_t broadcast_query = 0x0110, broadcast_registration = 0x2910;
-constexpr std::uint16_t registered = 0xAD80, name_is_active = 0xAD86;
+constexpr std::uint16_t broadcast_query = dns_flag_recursion_desired | nbns_flag_broadcast;
+constexpr std::uint16_t broadcast_registration = nbns_op_registration | broadcast_query;
+constexpr std::uint16_t registered = dns_flag_response | nbns_op_registration |
+                                     dns_flag_authoritative | dns_flag_recursion_desired |
+                                     dns_flag_recursion_available;
+constexpr std::uint16_t name_is_active = registered | nbns_rcode_name_is_active;
 
 class Nbns : public datagram_test {
 protected:
+    void use_name_server()
+    {
+        unsigned index = net_iface_main_index();
+        net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
+        net_iface_set_var_ipv4_wins_addr(index, tm_ipv4(192, 168, 7, 1));
+        board.run_for(30s);
+    }
+
     // Returns the first registration request.
     machine::datagram rename_to_attic()
     {
@@ -44,7 +56,7 @@ protected:
     std::vector<dns_message> query(std::uint16_t flags = broadcast_query)
     {
         return ask({machine::broadcast_mac, machine::ip("192.168.7.255"), 137},
-                   dns_message{9, flags, {{attic, type_address}}});
+                   dns_message{9, flags, {{attic, nbns_type_address}}});
     }
 };
 
@@ -55,10 +67,10 @@ TEST_F(Nbns, claims_its_name_by_broadcast_and_then_answers_and_defends_it)
     board.run_for(2s);
     EXPECT_EQ(query().at(0).answers.at(0).data, std::string(2, '\0') + own_ipv4);
     EXPECT_EQ(query(broadcast_registration).at(0).flags & dns_rcode_mask,
-              name_is_active & dns_rcode_mask);
+              nbns_rcode_name_is_active);
 
     auto status =
-        ask(lan.printer(137), dns_write_message({.questions = {{anybody, type_node_status}}}));
+        ask(lan.printer(137), dns_write_message({.questions = {{anybody, nbns_type_node_status}}}));
     EXPECT_THAT(as_text(status.at(0).data), testing::HasSubstr("\1ATTIC          "));
 }
 
@@ -74,11 +86,7 @@ TEST_F(Nbns, leaves_a_name_that_another_host_defends)
 
 TEST_F(Nbns, registers_with_the_name_server_and_refreshes_in_time)
 {
-    unsigned index = net_iface_main_index();
-    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
-    net_iface_set_var_ipv4_wins_addr(index, tm_ipv4(192, 168, 7, 1));
-    board.run_for(30s);
-
+    use_name_server();
     machine::datagram request = rename_to_attic();
     EXPECT_EQ(request.to.address, lan.server.address);
     reply(request, registered);
@@ -91,10 +99,7 @@ TEST_F(Nbns, registers_with_the_name_server_and_refreshes_in_time)
 
 TEST_F(Nbns, registers_with_a_name_server_that_starts_later)
 {
-    unsigned index = net_iface_main_index();
-    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
-    net_iface_set_var_ipv4_wins_addr(index, tm_ipv4(192, 168, 7, 1));
-    board.run_for(30s);
+    use_name_server();
     rename_to_attic();
     board.run_for(10s);
     EXPECT_EQ(query().size(), 1) << "no server answers, so it has claimed the name by broadcast";

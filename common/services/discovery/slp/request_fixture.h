@@ -5,8 +5,10 @@
 
 enum slp_function : char { slp_services = 1, slp_attributes = 6 };
 
-// `texts` are the fields of the body, in the order of read_body() in slp.cpp, where the headers are
-// described too.
+// `texts` are the fields of the body: the previous responders, the service type or URL, the scopes,
+// the predicate or the wanted tags, and in version 2 the security parameter index. In version 1, a
+// request for services has the middle three as one, "type/scope/predicate/". slp.cpp describes the
+// headers.
 inline std::string slp_request(int version, slp_function function,
                                std::initializer_list<std::string> texts)
 {

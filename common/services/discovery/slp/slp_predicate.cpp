@@ -38,9 +38,10 @@ std::optional<std::string_view> find_value(std::string_view attributes, std::str
 // Removes `ch` if the text begins with it.
 bool take(std::string_view &text, char ch)
 {
-    bool is_there = text.starts_with(ch);
-    text.remove_prefix(is_there);
-    return is_there;
+    if (!text.starts_with(ch))
+        return false;
+    text.remove_prefix(1);
+    return true;
 }
 
 // "tag=pattern" and its like. All of the printer's attributes are texts, so none compare as
@@ -52,8 +53,8 @@ std::optional<bool> compare(std::string_view item, std::string_view attributes)
         return std::nullopt;
     char relation = item[equals - 1];
     bool has_relation = relation == '<' || relation == '>' || relation == '~';
-    std::optional<std::string_view> value =
-        find_value(attributes, item.substr(0, equals - has_relation));
+    std::string_view tag = item.substr(0, has_relation ? equals - 1 : equals);
+    std::optional<std::string_view> value = find_value(attributes, tag);
     std::string_view wanted = item.substr(equals + 1);
     if (!value)
         return false;
@@ -79,7 +80,8 @@ std::optional<bool> take_filter(std::string_view &text, std::string_view attribu
         if (!holds)
             return std::nullopt;
         ++operands;
-        holding += *holds;
+        if (*holds)
+            ++holding;
     } while (!take(text, ')'));
     if (operation == '!')
         return operands == 1 ? std::optional{holding == 0} : std::nullopt;
