@@ -42,7 +42,7 @@ const pixel_format &format_of(int pieout)
         if (format.pieout == pieout)
             return format;
     }
-    DBG_ASSERT_TEXT_VALUE("0", !"a pixel format", pieout);
+    DBG_ASSERT_TEXT_VALUE("0", false, pieout);
 }
 
 pie_int_counts_t int_counts;

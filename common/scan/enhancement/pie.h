@@ -11,6 +11,8 @@
 
 #include "common/scan/settings/scanvar.h"
 
+struct pie_strip;
+
 // `pieout` is a scan_pieout; any other number is a programming error.
 std::uint32_t pie_bits_per_pixel(int pieout);
 std::uint32_t pie_bytes_per_pixel(int pieout);
@@ -50,6 +52,9 @@ private:
 };
 
 // --- the stages, each from the running scan's settings
+
+// All that the scan uses before the scaler. `strip` is what pie_calc_strip() gives.
+void pie_set_up_stages(const scanvar &sv, const pie_strip &strip, std::uint32_t pixels_per_row);
 
 void pie_csc_setup();
 // The tone table, for scans with `tcns_enable`.

@@ -5,6 +5,8 @@
 #include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/enhancement/pie_driver.h"
 #include "common/scan/enhancement/pie_scale.h"
+#include "common/scan/quality/class_table.h"
+#include "common/scan/quality/tables.h"
 #include "kits/board/bus.h"
 #include "testing/bare_board.h"
 
@@ -34,21 +36,22 @@ void set_up_stages(bool color)
     for (int lut : {PIE_CSC_RED_LUT, PIE_CSC_GREEN_LUT, PIE_CSC_BLUE_LUT})
         pie_csc_set_lut(curve, lut);
     std::uint32_t tones[PIE_TCNS_LUT_SIZE];
-    for (std::uint32_t i = 0; i < std::size(tones); ++i)
-        tones[i] = i / 4 * 0x400801;  // the same level for Y, Cr and Cb
+    for (std::uint32_t i = 0; i < std::size(tones); ++i) {
+        const std::uint32_t level = i / 4;
+        tones[i] = level << tones_y_bit | level << tones_cb_bit | level << tones_cr_bit;
+    }
     pie_tcns_set_lut(tones);
-    // The unit matrix, and then JPEG's YCC and back. The last two have 12 bits behind the point and
-    // two before it: 15693 is -691 / 4096.
-    write_matrix(PIE_CSC_RGB_MATRIX, {16384, 0, 0, 0, 16384, 0, 0, 0, 16384});
-    write_matrix(PIE_CSC_ESR_MATRIX, {1225, 2404, 467, 15693, 15027, 2048, 2048, 14669, 16051});
-    write_matrix(PIE_CSC_YCC_MATRIX, {4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0});
+    write_matrix(PIE_CSC_RGB_MATRIX, quality_class::unit_matrix);
+    write_matrix(PIE_CSC_ESR_MATRIX, quality_class::rgb_to_ycc);
+    write_matrix(PIE_CSC_YCC_MATRIX, quality_class::ycc_to_rgb);
     // 0 ends a stage's bypass. Grey has no use for YCC.
     const std::uint32_t ycc_bypass = color ? 0 : pie_bypass;
     bus_write32(PIE_CSC_RGB_CCR, 0);
     bus_write32(PIE_CSC_ESR_CCR, ycc_bypass);
     bus_write32(PIE_CSC_YCC_CCR, ycc_bypass);
     bus_write32(PIE_TCNS_CR, 0);
-    constexpr std::uint32_t smoothing = 0xF0F0;  // gains of -16 for Y, and for Cb and Cr
+    constexpr std::uint32_t gain = 0xF0;  // -16: half of the filter's effect
+    constexpr std::uint32_t smoothing = gain << gains_y_bit | gain << gains_chroma_bit;
     for (std::uint32_t i = 0; i < PIE_FILTER_LUT_SIZE; ++i)
         bus_write32(PIE_FILTER_LUT + 4 * i, smoothing);
     bus_write32(PIE_FILTER_SCR2, 0);
@@ -60,7 +63,8 @@ void page(benchmark::State &state)
     const auto width = static_cast<std::uint32_t>(state.range(0));
     const bool color = state.range(1);
     const std::uint32_t rows = width * 297 / 210;
-    const std::uint32_t rows_in = 20, rows_out = 16;  // of a strip: the filter takes 4
+    const std::uint32_t rows_out = PIE_WDMA_MAX_ROWS;  // of a strip
+    const std::uint32_t rows_in = rows_out + pie_filter_rows;
 
     pie_onetime_init();
     set_up_stages(color);

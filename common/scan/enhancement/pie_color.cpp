@@ -18,7 +18,10 @@ enum color_shift_register : std::uint32_t {
     CCSRSR = 0xF96EC014,
 };
 
-constexpr register_field unknown_mode_off = {1, 1, 0};  // in CCSCR
+// Fields of CCSCR.
+constexpr register_field unknown_mode_off = {1, 1, 0};
+constexpr register_place rounding{2, 2};
+constexpr register_place strip_rows{4, 5};
 // What the registers hold after a reset.
 constexpr std::uint32_t ccscr_reset = 0x83, ccsmmr_reset = 0x111;
 
@@ -33,6 +36,12 @@ enum statistics_register : std::uint32_t {
 };
 constexpr std::uint32_t cstats_enable_bits = 1u << 0 | 1u << 1 | 1u << 6;
 constexpr unsigned cstats_mono_bit = 4;
+constexpr register_place strip_height{8, 6};  // of CSTATS_CFG
+constexpr register_place row_pixels{0, 18};   // of CSTATS_LM, CSTATS_RM and CSTATS_STW
+// Fields of CSTATS_TR2.
+constexpr register_place black_threshold{0, 8};
+constexpr register_place white_threshold{8, 8};
+constexpr register_place rgb_threshold{16, 8};
 constexpr std::uint32_t cstats_cfg_reset = 0x8000;
 
 struct statistics_memory {
@@ -80,8 +89,8 @@ void piecs_setup(std::uint32_t rows, const piecs_settings &settings)
     const auto &mult = settings.mult;
     DBG_ASSERT_TEXT_VALUE("round_mode < 3", settings.round_mode < 3, settings.round_mode);
     for (std::uint32_t mode : mmode)
-        DBG_ASSERT_TEXT_VALUE("mmode[i] < 3", mode < 3, mode);
-    register_set(CCSCR, {{4, 5, rows}, unknown_mode_off, {2, 2, settings.round_mode}});
+        DBG_ASSERT_TEXT_VALUE("mmode[i] < 3", mode <= piecs_no_row, mode);
+    register_set(CCSCR, {strip_rows(rows), unknown_mode_off, rounding(settings.round_mode)});
     bus_write32(CCSMMR, mmode[0] | mmode[1] << 4 | mmode[2] << 8);
     bus_write32(CCSMWR, mult[0] | mult[1] << 8 | mult[2] << 16);
 }
@@ -130,35 +139,35 @@ void pie_cstats_set_sram(int idx, const std::uint32_t *words, int sram_size)
 
 void pie_cstats_set_margins(std::uint32_t left, std::uint32_t right)
 {
-    DBG_ASSERT_TEXT("(left & ~CSTATS_LM_LM_MASK) == 0", left >> 18 == 0);
-    DBG_ASSERT_TEXT("(right & ~CSTATS_RM_RM_MASK) == 0", right >> 18 == 0);
-    register_set(CSTATS_LM, {{0, 18, left}});
-    register_set(CSTATS_RM, {{0, 18, right}});
+    DBG_ASSERT_TEXT("(left & ~CSTATS_LM_LM_MASK) == 0", row_pixels(left).fits());
+    DBG_ASSERT_TEXT("(right & ~CSTATS_RM_RM_MASK) == 0", row_pixels(right).fits());
+    register_set(CSTATS_LM, {row_pixels(left)});
+    register_set(CSTATS_RM, {row_pixels(right)});
 }
 
 void pie_cstats_set_strip_height(std::uint32_t pixels)
 {
-    set_statistics_field(CSTATS_CFG, {8, 6, pixels});
+    set_statistics_field(CSTATS_CFG, strip_height(pixels));
 }
 
 void pie_cstats_set_strip_width(std::uint32_t pixels)
 {
-    set_statistics_field(CSTATS_STW, {0, 18, pixels});
+    set_statistics_field(CSTATS_STW, row_pixels(pixels));
 }
 
 void pie_cstats_set_black_threshold(std::uint32_t level)
 {
-    set_statistics_field(CSTATS_TR2, {0, 8, level});
+    set_statistics_field(CSTATS_TR2, black_threshold(level));
 }
 
 void pie_cstats_set_white_threshold(std::uint32_t level)
 {
-    set_statistics_field(CSTATS_TR2, {8, 8, level});
+    set_statistics_field(CSTATS_TR2, white_threshold(level));
 }
 
 void pie_cstats_set_rgb_threshold(std::uint32_t level)
 {
-    set_statistics_field(CSTATS_TR2, {16, 8, level});
+    set_statistics_field(CSTATS_TR2, rgb_threshold(level));
 }
 
 void pie_cstats_set_cmode(int cmode)
@@ -170,13 +179,12 @@ void pie_cstats_set_cmode(int cmode)
 
 void pie_cstats_dump()
 {
-    constexpr const char *rows[] = {" CFG=0x%08lx   LM=0x%08lx  RM=0x%08lx\n",
-                                    "  SW=0x%08lx  STW=0x%08lx TR1=0x%08lx  TR2=0x%08lx\n",
-                                    "SBLK=0x%08lx SGRY=0x%08lx  SC=0x%08lx CFGB=0x%08lx\n"};
     auto reg = [](std::uint32_t number) { return bus_read32(CSTATS_CFG + 4 * number); };
-    dbg_printf(rows[0], reg(0), reg(1), reg(2));
-    dbg_printf(rows[1], reg(3), reg(4), reg(5), reg(6));
-    dbg_printf(rows[2], reg(7), reg(8), reg(9), reg(10));
+    dbg_printf(" CFG=0x%08lx   LM=0x%08lx  RM=0x%08lx\n", reg(0), reg(1), reg(2));
+    dbg_printf("  SW=0x%08lx  STW=0x%08lx TR1=0x%08lx  TR2=0x%08lx\n", reg(3), reg(4), reg(5),
+               reg(6));
+    dbg_printf("SBLK=0x%08lx SGRY=0x%08lx  SC=0x%08lx CFGB=0x%08lx\n", reg(7), reg(8), reg(9),
+               reg(10));
     dbg_printf("REV0=0x%08lx REV1=0x%08lx\n", bus_read32(CSTATS_REV0), bus_read32(CSTATS_REV0 + 4));
     std::uint32_t words[PIE_CSTATS_SRAM_SIZE];
     for (int i = 0; i < 4; ++i) {

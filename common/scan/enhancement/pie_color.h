@@ -6,10 +6,15 @@
 
 #include <cstdint>
 
+#include "common/scan/settings/scanvar.h"
+
+// The row that is mixed into each row of a colour.
+enum piecs_mmode : std::uint32_t { piecs_next_row, piecs_previous_row, piecs_no_row };
+
 struct piecs_settings {
-    std::uint32_t round_mode;  // 0 to 2. Nobody knows how they differ
-    std::uint32_t mmode[3];    // 0 mixes in the next row, 1 the previous one, 2 none
-    std::uint32_t mult[3];     // so many 32nds of it
+    std::uint32_t round_mode;          // 0 to 2. Nobody knows how they differ
+    scan_triple<std::uint32_t> mmode;  // each is a piecs_mmode
+    scan_triple<std::uint32_t> mult;   // so many 32nds of that row
 };
 // Back into bypass.
 void piecs_reset();

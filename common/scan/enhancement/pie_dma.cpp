@@ -1,6 +1,7 @@
 #include "common/scan/enhancement/pie_dma.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
@@ -30,7 +31,7 @@ constexpr std::uint32_t uipr_second = 1u << 2;       // only counted: nobody kno
 constexpr std::uint32_t core_int_allowed = 1u << 0;  // all others are errors
 constexpr std::uint32_t usr_after_reset = 1u << 2 | 1u << 4;  // what the status then shows
 
-constexpr std::uint32_t packer_reset = 0x30;  // 8 bits a sample
+constexpr std::uint32_t packer_reset = pie_sample_depth(pie_depth_8).bits();
 
 // Bits of PIE's register of pending interrupts.
 constexpr std::uint32_t pending_read = 7;  // a bit for each channel
@@ -331,11 +332,11 @@ void pie_wdma_reset()
 int pie_rdma_open_channels(std::span<const std::uint8_t> channels, pie_dma_completion completion)
 {
     for (std::size_t i = 0; i < channels.size(); ++i) {
-        if (pie_rdma_open_channel(channels[i]) == 0)
-            continue;
-        while (i-- > 0)
-            pie_rdma_close_channel(channels[i]);
-        return -1;
+        if (pie_rdma_open_channel(channels[i]) != 0) {
+            for (std::uint8_t opened : std::views::reverse(channels.first(i)))
+                pie_rdma_close_channel(opened);
+            return -1;
+        }
     }
     read_completion = completion;
     return 0;
@@ -440,7 +441,7 @@ void pie_rdma_dump()
     for (const dma_port &port : read_ports)
         dump(port);
     dbg_printf("POGO_CFG=%#x\n", bus_read32(PIE_POGOIZER_CFG));
-    std::uint32_t cfg_bpp = bus_read32(PIE_POGOIZER_CFG) >> 4 & 7;
+    std::uint32_t cfg_bpp = pie_sample_depth.read_from(bus_read32(PIE_POGOIZER_CFG));
     DBG_ASSERT_TEXT("(cfg_bpp == PIE_POGOIZER_CFG_BPP(3)) || (cfg_bpp==PIE_POGOIZER_CFG_BPP(4))",
                     cfg_bpp == pie_depth_8 || cfg_bpp == pie_depth_16);
 }

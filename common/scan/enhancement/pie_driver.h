@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "common/devices/registers/registers.h"
 #include "common/scan/enhancement/pie.h"
 
 // --- registers
@@ -22,7 +23,8 @@ constexpr std::uint32_t PIE_POGOIZER_CFG = 0xF96C7000;
 constexpr std::uint32_t PIE_DEPOGOIZER_CFG = 0xF96F1000;
 constexpr std::uint32_t PIE_DEPOGOIZER_STRIPP = 0xF96F1004;
 
-// Codes of the packers for 8 and 16 bits a sample.
+// In PIE_POGOIZER_CFG and PIE_DEPOGOIZER_CFG: the code for 8 or 16 bits a sample.
+constexpr register_place pie_sample_depth{4, 3};
 constexpr std::uint32_t pie_depth_8 = 3, pie_depth_16 = 4;
 
 // Bit depth enhancement.

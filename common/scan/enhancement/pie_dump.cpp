@@ -2,6 +2,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/devices/registers/registers.h"
 #include "common/scan/enhancement/pie_driver.h"
+#include "common/scan/quality/tables.h"
 #include "kits/board/bus.h"
 
 namespace {
@@ -65,9 +66,9 @@ void pie_tcns_dump()
     dbg_printf("PIE TCNS printed MSB to LSB\n");
     pie_tcns_set_cpu_access(true);
     for (int i = 0; i < PIE_TCNS_LUT_SIZE; ++i) {
-        // The tones of Y, Cr and Cb.
         std::uint32_t word = bus_read32(PIE_TCNS_LUT + 4 * static_cast<std::uint32_t>(i));
-        dbg_printf("%5d: %-3d %-3d %-3d", i, word >> 22 & 0xFF, word >> 11 & 0xFF, word & 0xFF);
+        dbg_printf("%5d: %-3d %-3d %-3d", i, word >> tones_y_bit & 0xFF,
+                   word >> tones_cr_bit & 0xFF, word >> tones_cb_bit & 0xFF);
         if (i % tones_per_line == tones_per_line - 1)
             dbg_printf("\n");
     }

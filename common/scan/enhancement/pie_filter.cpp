@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr register_place strip_rows_in{0, 6}, row_pixels{8, 18};  // of PIE_ALIGN_PACR
+
 // In PIE_FILTER_SCR2. "te" is the text enhancement.
 enum scr2_bit : unsigned {
     te_5x5_bit = 0,
@@ -93,7 +95,7 @@ void pie_filter_reset()
 void pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row)
 {
     const scanvar &sv = scanvar_current();
-    register_write(PIE_ALIGN_PACR, {{0, 6, strip_rows}, {8, 18, pixels_per_row}});
+    register_write(PIE_ALIGN_PACR, {strip_rows_in(strip_rows), row_pixels(pixels_per_row)});
     pie_filter_set_bypass(true);
     if (sv.mf_ai_lut_valid && sv.mf_ai_lut.data) {
         pie_filter_set_cpu_access(true);

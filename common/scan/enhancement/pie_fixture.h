@@ -8,14 +8,12 @@
 #include <vector>
 
 #include "common/scan/enhancement/pie.h"
-#include "common/scan/enhancement/pie_color.h"
 #include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/enhancement/pie_scale.h"
 #include "common/scan/enhancement/piems_dma.h"
 #include "common/scan/enhancement/piemux.h"
 #include "common/scan/manager/scan_fixture.h"
-#include "common/scan/manager/scantask.h"
-#include "common/scan/support/scandbg.h"
+#include "common/scan/manager/scan_task_fixture.h"
 
 // Samples of 16 bits, plane after plane, row by row.
 struct sensor_picture {
@@ -57,23 +55,9 @@ protected:
     // Runs the action on the scan task, and waits for its end.
     void on_scan_task(std::function<void()> action)
     {
-        struct task_call {
-            std::function<void()> action;
-            bool done = false;
-        } call{std::move(action)};
-        static const std::uint32_t request = [] {
-            std::uint32_t number = scandbg_next_msgid();
-            scandbg_register_user_debug(number, [](std::uint32_t, std::uint32_t, void *param3) {
-                auto *wanted = static_cast<task_call *>(param3);
-                wanted->action();
-                wanted->done = true;
-                return SCANERR_NONE;
-            });
-            return number;
-        }();
-        std::uint32_t id;
-        scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request, .param3 = &call}, id);
-        ASSERT_TRUE(board.wait_until([&] { return call.done; }));
+        scan_task_call call{std::move(action)};
+        queue_scan_task_call(call);
+        ASSERT_TRUE(board.wait_until([&] { return call.is_done; }));
     }
 
     // Sends the picture through the stages that the scan uses. The sensor's buffers have so many
@@ -89,13 +73,6 @@ protected:
     {
         std::vector<finished_picture> result;
         on_scan_task([&] {
-            static bool initialised = false;
-            if (!initialised) {
-                piems_rdma_init();
-                piems_wdma_init();
-                piemux_onetime_init();
-                initialised = true;
-            }
             scanvar_push(sv);
             result = run(*sv, from, rows_per_buffer);
             scanvar_pop();
@@ -144,20 +121,7 @@ private:
 
         pie_reset();
         pie_interrupt_disable();
-        if (sv.mf_enable)
-            pie_filter_setup(static_cast<std::uint32_t>(strip.mf_in), from.width);
-        if (strip.use_cs) {
-            const auto &shift_mode = sv.cis_colorshift_mmode, &share = sv.cis_colorshift_mult;
-            piecs_setup(static_cast<std::uint32_t>(strip.cs_in),
-                        {.round_mode = sv.cis_colorshift_round_mode,
-                         .mmode = {shift_mode[0], shift_mode[1], shift_mode[2]},
-                         .mult = {share[0], share[1], share[2]}});
-            piecs_set_bypass(false);
-        }
-        if (sv.csc_enable)
-            pie_csc_setup();
-        if (sv.tcns_enable)
-            pie_tcns_setup();
+        pie_set_up_stages(sv, strip, from.width);
 
         auto expected = static_cast<std::int32_t>(from.height) - strip.overlap_rows;
         std::int32_t pixels_out, rows_out;
@@ -186,11 +150,11 @@ private:
         piems_wdma_open(out, buffers_out, expected, bytes_out, strip.wdma_out);
         pie_depogo_config(sv.pieout, static_cast<std::uint32_t>(strip.wdma_out),
                           static_cast<std::uint32_t>(pixels_out));
-        // The first bank comes last, since it has to be the current one when the work begins.
-        for (std::size_t bank = sides.size(); bank-- > 0;) {
-            piems_dma_set_bank(static_cast<std::uint8_t>(bank));
+        for (std::uint8_t bank = 0; bank < sides.size(); ++bank) {
+            piems_dma_set_bank(bank);
             piems_wdma_setup_buffers(0, buffers_out, rows_of_buffer_out, bytes_out);
         }
+        piems_dma_set_bank(0);
         piems_wdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
         pie_wdma_channel_enable(0);
         piems_wdma_launch(0);
@@ -229,7 +193,7 @@ private:
     {
         while (side.rows_sent < from.height && side.buffers_in_use < most_buffers_in) {
             std::uint32_t rows = std::min(rows_per_buffer, from.height - side.rows_sent);
-            for (std::uint8_t plane = 0; plane < from.planes; ++plane, ++side.buffers_in_use) {
+            for (std::uint8_t plane = 0; plane < from.planes; ++plane) {
                 icebuf *buffer = icebuf_new_with_data(rows_per_buffer, bytes_per_row, ICEBUF_TEST);
                 buffer->num_rows = rows;
                 for (std::uint32_t i = 0; i < rows; ++i)
@@ -239,6 +203,7 @@ private:
                 buffer->channel = plane;
                 buffer->sensor_num = number;
                 piemux_add_ready(number, buffer);
+                ++side.buffers_in_use;
             }
             side.rows_sent += rows;
         }
@@ -280,7 +245,9 @@ private:
                 auto &bytes = result[buffer->sensor_num].bytes;
                 bytes.insert(bytes.end(), buffer->data,
                              buffer->data + buffer->num_rows * buffer->bytes_per_row);
-                unfinished -= message.param2;  // 1 with a picture's last buffer
+                const bool is_last = message.param2 == 1;
+                if (is_last)
+                    --unfinished;
                 buffer->num_rows = 0;
                 piems_wdma_add_ready(0, buffer);
                 piems_wdma_launch(0);

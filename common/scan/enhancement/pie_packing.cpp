@@ -8,8 +8,13 @@
 
 namespace {
 
-constexpr std::uint32_t packed_rgb = 1;  // goes with bit 3 of the packer's configuration
+constexpr register_place pixel_format{0, 3};   // of both configurations
+constexpr register_place is_packed_rgb{3, 1};  // of PIE_DEPOGOIZER_CFG
+constexpr register_place strip_rows{24, 5};    // of PIE_DEPOGOIZER_STRIPP, like the next two
+constexpr register_place row_pixels{0, 18};
 constexpr unsigned scaled_bit = 31;
+
+constexpr std::uint32_t packed_rgb = 1;
 
 // What both registers call a scan_pieout.
 std::uint32_t format_code(int pieout)
@@ -26,7 +31,7 @@ std::uint32_t format_code(int pieout)
     case PIE_PIXEL_RGB:
         return packed_rgb;
     default:
-        DBG_ASSERT_TEXT_VALUE("0", !"a pixel format", pieout);
+        DBG_ASSERT_TEXT_VALUE("0", false, pieout);
     }
 }
 
@@ -36,7 +41,7 @@ std::uint32_t pie_pogo_config(int sample_bits, int layout)
 {
     DBG_ASSERT_TEXT_VALUE("0", sample_bits == 8 || sample_bits == 16, sample_bits);
     std::uint32_t depth = sample_bits == 8 ? pie_depth_8 : pie_depth_16;
-    register_write(PIE_POGOIZER_CFG, {{4, 3, depth}, {0, 3, format_code(layout)}});
+    register_write(PIE_POGOIZER_CFG, {pie_sample_depth(depth), pixel_format(format_code(layout))});
     return depth;
 }
 
@@ -45,9 +50,9 @@ void pie_depogo_config(int pieout, std::uint32_t strip_size_out, std::uint32_t p
     DBG_ASSERT(strip_size_out <= PIE_WDMA_MAX_ROWS);
     DBG_ASSERT_TEXT_VALUE("0", pieout != PIE_PIXEL_PLANE, pieout);
     std::uint32_t format = format_code(pieout);
-    register_write(PIE_DEPOGOIZER_CFG,
-                   {{0, 3, format}, {3, 1, format == packed_rgb}, {4, 3, pie_depth_8}});
-    register_write(PIE_DEPOGOIZER_STRIPP, {{24, 5, strip_size_out}, {0, 18, pixels_out}});
+    register_write(PIE_DEPOGOIZER_CFG, {pixel_format(format), is_packed_rgb(format == packed_rgb),
+                                        pie_sample_depth(pie_depth_8)});
+    register_write(PIE_DEPOGOIZER_STRIPP, {strip_rows(strip_size_out), row_pixels(pixels_out)});
 }
 
 void pie_depogo_set_scaled(bool on)

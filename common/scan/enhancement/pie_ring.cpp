@@ -100,7 +100,6 @@ void pie_ddma_load(pie_ddma_channel *pch, pie_dma_rows first, pie_dma_rows secon
     next->dar2_end = end_of(second);
     next->config_flags |= PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | config_stop;
     flush(next);
-    flush(old_tail);  // not needed: it keeps its stop bit, since each transfer is started by itself
     pch->tail_desc = next;
     ++pch->num_running;
 }

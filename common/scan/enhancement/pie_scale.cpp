@@ -22,26 +22,22 @@ std::uint32_t ratio_rounded_up(std::int32_t numer, std::int32_t denom)
     return static_cast<std::uint32_t>(((numer << 16) + denom - 1) / denom);
 }
 
-std::int32_t strip_rows_out(std::int32_t rows_in, std::uint32_t y_scale, int mode)
-{
-    if (mode == PIE_XY_SCALER_LINEAR)
-        return pie_xy_calc_linear_mode_strip_size(rows_in, y_scale);
-    return static_cast<std::int32_t>(y_scale) * rows_in / static_cast<std::int32_t>(one);
-}
-
 }  // namespace
 
 void pie_xy_calc_scale(pie_scale *scale, int mode)
 {
-    bool linear = mode == PIE_XY_SCALER_LINEAR;
-    auto &[x_numer, x_denom, y_numer, y_denom, x_scale, y_scale] = *scale;
-    // With a scale that is a little too small, the row's last pixel would never be complete.
-    x_scale = linear ? ratio(x_denom, x_numer) : ratio_rounded_up(x_numer, x_denom);
-    y_scale = linear ? ratio(y_denom, y_numer) : ratio(y_numer, y_denom);
+    if (mode == PIE_XY_SCALER_LINEAR) {
+        scale->x_scale = ratio(scale->x_denom, scale->x_numer);
+        scale->y_scale = ratio(scale->y_denom, scale->y_numer);
+    } else {
+        // With a scale that is a little too small, the row's last pixel would never be complete.
+        scale->x_scale = ratio_rounded_up(scale->x_numer, scale->x_denom);
+        scale->y_scale = ratio(scale->y_numer, scale->y_denom);
+    }
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEX_SCALE(scale->x_scale)==scale->x_scale",
-                    x_scale <= pie_largest_scale);
+                    scale->x_scale <= pie_largest_scale);
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEY_SCALE(scale->y_scale)==scale->y_scale",
-                    y_scale <= pie_largest_scale);
+                    scale->y_scale <= pie_largest_scale);
 }
 
 void pie_xy_calc_expected_pixels(std::int32_t pixels_in, std::uint32_t x_scale, int mode,
@@ -74,6 +70,13 @@ std::int32_t pie_xy_calc_linear_mode_strip_size(std::int32_t strip_rows_in, std:
         (static_cast<std::uint32_t>(strip_rows_in) * one + y_scale - 1) / y_scale);
 }
 
+std::int32_t pie_xy_calc_strip_rows_out(std::int32_t strip_rows_in, std::uint32_t y_scale, int mode)
+{
+    if (mode == PIE_XY_SCALER_LINEAR)
+        return pie_xy_calc_linear_mode_strip_size(strip_rows_in, y_scale);
+    return static_cast<std::int32_t>(y_scale) * strip_rows_in / static_cast<std::int32_t>(one);
+}
+
 std::int32_t pie_xy_calc_edge_pixels(std::int32_t numerator, std::int32_t denominator)
 {
     DBG_ASSERT(numerator >= denominator);
@@ -89,12 +92,12 @@ int pie_xy_calc_stripsize(std::int32_t *read_rows, std::uint32_t y_scale, int mo
     std::int32_t rows = *read_rows;
     DBG_ASSERT_TEXT_VALUE("*read_stripsize>0 && *read_stripsize<=PIE_RDMA_MAX_ROWS",
                           rows > 0 && rows <= PIE_RDMA_MAX_ROWS, rows);
-    while (strip_rows_out(rows, y_scale, mode) > PIE_WDMA_MAX_ROWS) {
+    while (pie_xy_calc_strip_rows_out(rows, y_scale, mode) > PIE_WDMA_MAX_ROWS) {
         --rows;
         DBG_ASSERT_TEXT("*read_stripsize>0", rows > 0);
     }
     *read_rows = rows;
-    *write_rows = strip_rows_out(rows, y_scale, mode);
+    *write_rows = pie_xy_calc_strip_rows_out(rows, y_scale, mode);
     DBG_ASSERT_TEXT_VALUE("*write_stripsize>0 && *write_stripsize<=PIE_WDMA_MAX_ROWS",
                           *write_rows > 0, *write_rows);
     return 0;
@@ -165,38 +168,39 @@ std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels)
 
 namespace {
 
-// One look at an input row: whether an output row is finished with it, and whether the next look is
-// at the next row.
-struct look {
-    bool ships, retires;
+// One step of the scaler, at an input row.
+struct scaler_step {
+    bool finishes_output;  // an output row comes out
+    bool finishes_input;   // the next step is at the next input row
 };
 
-look average_row(pie_strip_predictor &state, std::int32_t row)
+scaler_step average_row(pie_strip_predictor &state, std::int32_t row)
 {
     constexpr std::int32_t whole = one;
-    look result{.ships = state.remainder <= state.step, .retires = state.remainder >= state.step};
-    if (result.ships) {
+    scaler_step result{.finishes_output = state.remainder <= state.step,
+                       .finishes_input = state.remainder >= state.step};
+    if (result.finishes_output) {
         state.last_retired = state.remainder == state.step ? row + 1 : row;
         state.remainder += whole;
     }
-    if (result.retires)
+    if (result.finishes_input)
         state.remainder -= state.step;
     return result;
 }
 
-look interpolate_row(pie_strip_predictor &state)
+scaler_step interpolate_row(pie_strip_predictor &state)
 {
     constexpr std::int32_t whole = one;
-    look result{.ships = true, .retires = true};
+    scaler_step result{.finishes_output = true, .finishes_input = true};
     if (state.step < whole) {
         state.remainder += state.step;
-        result.retires = state.remainder > whole;
+        result.finishes_input = state.remainder > whole;
     } else {
-        result.ships = state.remainder <= whole;
-        if (result.ships)
+        result.finishes_output = state.remainder <= whole;
+        if (result.finishes_output)
             state.remainder += state.step;
     }
-    if (result.retires)
+    if (result.finishes_input)
         state.remainder -= whole;
     return result;
 }
@@ -214,13 +218,14 @@ void pie_strip_predictor_next(pie_strip_predictor *state, std::int32_t (&dma_str
     // Interpolating, the first row repeats the last one of the strip before.
     std::int32_t row = state->linear ? 1 : 0;
     while (row < height) {
-        look now = state->linear ? interpolate_row(*state) : average_row(*state, row);
-        if (now.ships) {
+        scaler_step step = state->linear ? interpolate_row(*state) : average_row(*state, row);
+        if (step.finishes_output) {
             if (dma_strip[STRIP_WRITE_FIRST] == -1)
                 dma_strip[STRIP_WRITE_FIRST] = state->next_write_row;
             dma_strip[STRIP_WRITE_LAST] = state->next_write_row++;
         }
-        row += now.retires;
+        if (step.finishes_input)
+            ++row;
     }
     if (state->linear) {
         state->next_read_row = first + height - 1;

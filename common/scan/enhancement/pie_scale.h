@@ -53,6 +53,9 @@ void pie_xy_calc_expected_rows(std::int32_t rows_in, std::uint32_t y_scale, int 
                                std::int32_t *rows_out);
 // Interpolating, the rows that come out of a strip.
 std::int32_t pie_xy_calc_linear_mode_strip_size(std::int32_t strip_rows_in, std::uint32_t y_scale);
+// The same in either mode.
+std::int32_t pie_xy_calc_strip_rows_out(std::int32_t strip_rows_in, std::uint32_t y_scale,
+                                        int mode);
 // Interpolating, how many outputs lie before the middle of the first input: none at scale 1, one up
 // to 3. Rows have the same edge.
 std::int32_t pie_xy_calc_edge_pixels(std::int32_t numerator, std::int32_t denominator);

@@ -74,9 +74,7 @@ void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t s
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEY_SCALE(scale->y_scale)==scale->y_scale",
                     y_scale != 0 && y_scale <= pie_largest_scale);
     DBG_ASSERT_TEXT("strip_size_out==(strip_size_in * scale->y_scale) / (1<<16)",
-                    word(strip_rows_out) ==
-                        (linear ? word(pie_xy_calc_linear_mode_strip_size(strip_rows_in, y_scale))
-                                : word(strip_rows_in) * y_scale / one));
+                    strip_rows_out == pie_xy_calc_strip_rows_out(strip_rows_in, y_scale, mode));
 
     pie_xy_set_bypass(true);
     register_write(INXY, {row_pixels(word(pixels_in)), strip_rows(word(strip_rows_in))});

@@ -2,7 +2,10 @@
 #include <cmath>
 #include <random>
 
+#include "common/scan/enhancement/pie_color.h"
 #include "common/scan/enhancement/pie_fixture.h"
+#include "common/scan/quality/class_table.h"
+#include "common/scan/quality/tables.h"
 
 namespace {
 
@@ -129,23 +132,25 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
     constexpr std::int32_t kernel_shift = 8, kernel_scale = 3121;
     scanvar *sv = new_scan(SCAN_CMODE_COLOR, {two_thirds, two_thirds});
     sv->cis_colorshift_enable = true;
-    sv->cis_colorshift_round_mode = 1;     // as scans have it
-    sv->cis_colorshift_mmode = {0, 2, 1};  // red takes of the next row, and blue of the previous
+    sv->cis_colorshift_round_mode = 1;  // as scans have it
+    sv->cis_colorshift_mmode = {piecs_next_row, piecs_no_row, piecs_previous_row};
     sv->cis_colorshift_mult = {third_in_32nds, 0, third_in_32nds};
     sv->csc_enable = true;
     // Red and blue change places. 16384 is 1.
     sv->csc_rgb_matrix = {0, 0, 16384, 0, 16384, 0, 16384, 0, 0};
-    // To luma and chroma, and back: 4096 is 1, and negative numbers have 14 bits.
-    sv->csc_rgbycc_matrix = {1225, 2404, 467, 15693, 15027, 2048, 2048, 14669, 16051};
-    sv->csc_yccrgb_matrix = {4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0};
+    sv->csc_rgbycc_matrix = quality_class::rgb_to_ycc;
+    sv->csc_yccrgb_matrix = quality_class::ycc_to_rgb;
     sv->csc_rgb_lut_valid = true;
     uint32_array_ensure(sv->csc_rgb_lut_valid, sv->csc_rgb_lut, PIE_CSC_RGB_LUT_SIZE);
     for (std::uint32_t i = 0; i < PIE_CSC_RGB_LUT_SIZE; ++i)
         sv->csc_rgb_lut.data[i] = 1023 - std::min(4 * i, 1023u);  // a negative
     sv->mf_enable = sv->mf_enable_var_coeff = sv->mf_ai_lut_valid = true;
     uint32_array_ensure(sv->mf_ai_lut_valid, sv->mf_ai_lut, PIE_FILTER_LUT_SIZE);
-    // A gain of -16 for Y and for chroma takes 16 32nds off the filter's effect.
-    std::ranges::fill(sv->mf_ai_lut.entries(), 0xF0F0u);
+    constexpr std::int32_t gain = -16;
+    constexpr double filter_strength = (32 + gain) / 32.0;
+    constexpr std::uint32_t gain_byte = static_cast<std::uint8_t>(gain);
+    std::ranges::fill(sv->mf_ai_lut.entries(),
+                      gain_byte << gains_y_bit | gain_byte << gains_chroma_bit);
     sv->mf_var_coeff_y = kernel;
     sv->mf_var_coeff_y_shift = kernel_shift;
     sv->mf_var_coeff_y_sf = kernel_scale;
@@ -159,6 +164,7 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
     ASSERT_EQ(result.rows(), 199u);
 
     picture whole = as_fractions(from);
+    // Red and blue change places here.
     whole = {shift_rows(whole[2], -1, third), shift_rows(whole[1], 1, 0),
              shift_rows(whole[0], 1, third)};
     plane luma = whole[0];
@@ -169,7 +175,8 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
             luma[y][x] = 0.299 * whole[0][y][x] + 0.587 * whole[1][y][x] + 0.114 * whole[2][y][x];
         }
     }
-    plane sharp = filter(luma, kernel, kernel_scale / 2048.0 / (1 << kernel_shift), 0.5);
+    plane sharp =
+        filter(luma, kernel, kernel_scale / 2048.0 / (1 << kernel_shift), filter_strength);
     for (std::size_t color = 0; color < 3; ++color) {
         plane &to = whole[color];
         for (std::size_t y = 0; y < sharp.size(); ++y) {
@@ -194,18 +201,23 @@ TEST_F(PieStrips, fit_every_scale)
 {
     constexpr fraction scales[] = {{1, 16}, {1, 15}, {2, 29}, {1, 14},  {1, 4}, {1, 3}, {99, 200},
                                    {3, 4},  {9, 10}, {1, 1},  {11, 10}, {4, 3}, {2, 1}, {8, 1}};
+    constexpr struct {
+        bool shift, filter;
+    } stages[] = {{false, false}, {false, true}, {true, false}, {true, true}};
     std::minstd_rand random{1};
     for (fraction scale : scales) {
-        for (unsigned stages = 0; stages < 4; ++stages) {  // bit 0: the filter, 1: the colour shift
-            const fraction x_scale = stages == 0 ? scales[random() % std::size(scales)] : scale;
+        for (auto [shift, filter] : stages) {
+            const bool scaler_alone = !shift && !filter;
+            const fraction x_scale = scaler_alone ? scales[random() % std::size(scales)] : scale;
             scanvar *sv = new_scan(SCAN_CMODE_COLOR, {x_scale, scale});
-            sv->mf_enable = stages & 1;
-            sv->cis_colorshift_enable = stages & 2;
+            sv->cis_colorshift_enable = shift;
+            sv->mf_enable = filter;
             sensor_picture from{32, 60 + static_cast<std::uint32_t>(random() % 200), 3};
             std::ranges::fill(from.samples, 0xFFFF);
             finished_picture result = enhance(sv, from);
             EXPECT_EQ(std::ranges::count(result.bytes, 0xFF), std::ssize(result.bytes))
-                << scale.numer << "/" << scale.denom << ", stages " << stages;
+                << scale.numer << "/" << scale.denom << ", colour shift " << shift << ", filter "
+                << filter;
             scanvar_delete(sv);
         }
     }

@@ -65,9 +65,10 @@ void piems_for_open_channels(piems_side &side, auto action)
     }
 }
 
-void piems_for_open_channels_of(piems_side piems_bank::*side, auto action)
+// The same for the read channels of all open banks.
+void piems_for_open_read_channels(auto action)
 {
-    piems_for_open_banks([&](piems_bank &bank) { piems_for_open_channels(bank.*side, action); });
+    piems_for_open_banks([&](piems_bank &bank) { piems_for_open_channels(bank.read, action); });
 }
 
 bool piems_load_read_strip(piems_bank &bank, std::uint8_t channel);

@@ -37,9 +37,9 @@ void piems_run(ice_dma_channel &ch, icebuf *buffer)
 
 icebuf *piems_running_with(const ice_dma_channel &ch, std::int32_t row)
 {
-    const ATLISTENTRY *entry = ATListHead(&ch.running);
-    for (; entry; entry = ATListNext(&ch.running, entry)) {
-        icebuf *buffer = icebuf::of(const_cast<ATLISTENTRY *>(entry));
+    for (ATLISTENTRY *entry = ATListHead(&ch.running); entry;
+         entry = ATListNext(&ch.running, entry)) {
+        icebuf *buffer = icebuf::of(entry);
         if (row >= buffer->base_row &&
             row < buffer->base_row + static_cast<std::int32_t>(buffer->num_rows))
             return buffer;
@@ -82,26 +82,26 @@ int piems_wdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_
     return add_buffer(piems_get_bank().write, channel, data, datalen, rows, bytes_per_row);
 }
 
-void piems_rdma_add_ready(std::uint8_t channel, icebuf *&addme)
+void piems_rdma_add_ready(std::uint8_t channel, icebuf *&buffer)
 {
     DBG_ASSERT_TEXT("(*addme)->sensor_num==curr_bank->banknum",
-                    addme->sensor_num == piems_get_bank().banknum);
-    ice_dma_add_ready(piems_get_bank().read.mm, channel, addme);
+                    buffer->sensor_num == piems_get_bank().banknum);
+    ice_dma_add_ready(piems_get_bank().read.mm, channel, buffer);
 }
 
-void piems_wdma_add_ready(std::uint8_t channel, icebuf *&addme)
+void piems_wdma_add_ready(std::uint8_t channel, icebuf *&buffer)
 {
-    ice_dma_add_ready(piems_get_bank(addme->sensor_num).write.mm, channel, addme);
+    ice_dma_add_ready(piems_get_bank(buffer->sensor_num).write.mm, channel, buffer);
 }
 
-void piems_rdma_add_empty(std::uint8_t channel, icebuf *&freeme)
+void piems_rdma_add_empty(std::uint8_t channel, icebuf *&descriptor)
 {
-    ice_dma_add_empty(piems_get_bank().read.mm, channel, freeme);
+    ice_dma_add_empty(piems_get_bank().read.mm, channel, descriptor);
 }
 
-void piems_wdma_add_empty(std::uint8_t channel, icebuf *&freeme)
+void piems_wdma_add_empty(std::uint8_t channel, icebuf *&descriptor)
 {
-    ice_dma_add_empty(piems_get_bank().write.mm, channel, freeme);
+    ice_dma_add_empty(piems_get_bank().write.mm, channel, descriptor);
 }
 
 void piems_wdma_refill(std::uint32_t rows_per_buffer)

@@ -2,6 +2,8 @@
 // piems_strips.cpp cuts the page into strips, and piems_read.cpp and piems_write.cpp load them.
 #include "common/scan/enhancement/piems_dma.h"
 
+#include <algorithm>
+
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "common/scan/enhancement/pie.h"
@@ -20,7 +22,7 @@ piems_bank *curr_bank;
 void init_side(piems_bank &bank, piems_side &side, const char *name, const ice_dma_driver &driver,
                std::span<ice_dma_channel> channels)
 {
-    char full_name[13];
+    char full_name[sizeof side.mm.name];
     dbg_snprintf(full_name, sizeof full_name, "%s %d", name, bank.banknum);
     ice_dma_init(side.mm, full_name, driver, channels);
 }
@@ -59,24 +61,21 @@ void fill(piems_bank &bank, piems_side &side, std::uint8_t channel)
     }
 }
 
-void launch_all(piems_side piems_bank::*side)
+void launch_all(piems_bank &bank, piems_side &side)
 {
-    piems_bank &bank = piems_get_bank();
-    piems_for_open_channels(bank.*side, [&](piems_strip_state &, ice_dma_channel &ch) {
-        fill(bank, bank.*side, ch.channel);
-    });
+    piems_for_open_channels(
+        side, [&](piems_strip_state &, ice_dma_channel &ch) { fill(bank, side, ch.channel); });
 }
 
-void strip_done(piems_side piems_bank::*side, std::uint8_t channel)
+void strip_done(piems_bank &bank, piems_side &side, std::uint8_t channel)
 {
-    piems_bank &bank = piems_get_bank();
-    DBG_ASSERT_TEXT("channel < mm->num_channels", channel < (bank.*side).mm.channels.size());
-    ice_dma_channel &ch = (bank.*side).mm.channels[channel];
+    DBG_ASSERT_TEXT("channel < mm->num_channels", channel < side.mm.channels.size());
+    ice_dma_channel &ch = side.mm.channels[channel];
     DBG_ASSERT_TEXT("ch->running_rows > 0", piems_running_strips(ch) > 0);
     --piems_running_strips(ch);
     // Other channels may have waited, since none may be ahead of this one by more than the window.
-    launch_all(&piems_bank::read);
-    launch_all(&piems_bank::write);
+    launch_all(bank, bank.read);
+    launch_all(bank, bank.write);
 }
 
 int open_side(piems_bank &bank, piems_side &side, std::span<const std::uint8_t> channels,
@@ -123,42 +122,33 @@ void close_side(piems_bank &bank, piems_side &side)
     stripdma_close(bank.strips);
 }
 
-void run_forever(piems_side piems_bank::*side)
+void run_forever(piems_side &side)
 {
-    piems_for_open_banks([&](piems_bank &bank) {
-        scanlog_print2("%s %s\n", "piems_dma_run_forever", (bank.*side).mm.name);
-        ice_dma_run_forever((bank.*side).mm);
+    scanlog_print2("%s %s\n", "piems_dma_run_forever", side.mm.name);
+    ice_dma_run_forever(side.mm);
+}
+
+void cancel(piems_side &side)
+{
+    piems_for_open_channels(side, [](piems_strip_state &, ice_dma_channel &ch) {
+        piems_running_strips(ch) = ch.pending_rows = 0;
+        ch.completed_rows = ch.expected_rows;
+    });
+    ice_dma_cancel(side.mm);
+}
+
+bool has_strip_running(piems_side &side)
+{
+    return std::ranges::any_of(side.mm.channels, [](ice_dma_channel &ch) {
+        return ch.is_open && piems_running_strips(ch) > 0;
     });
 }
 
-void cancel(piems_side piems_bank::*side)
+bool is_empty(const piems_side &side)
 {
-    piems_for_open_banks([&](piems_bank &bank) {
-        piems_for_open_channels(bank.*side, [](piems_strip_state &, ice_dma_channel &ch) {
-            piems_running_strips(ch) = ch.pending_rows = 0;
-            ch.completed_rows = ch.expected_rows;
-        });
-        ice_dma_cancel((bank.*side).mm);
+    return std::ranges::none_of(side.mm.channels, [](const ice_dma_channel &ch) {
+        return ch.is_open && (ch.num_readies != 0 || ch.num_running != 0);
     });
-}
-
-bool has_strip_running(piems_side piems_bank::*side)
-{
-    bool running = false;
-    if (curr_bank)
-        piems_for_open_channels(curr_bank->*side, [&](piems_strip_state &, ice_dma_channel &ch) {
-            running |= piems_running_strips(ch) > 0;
-        });
-    return running;
-}
-
-bool is_empty(piems_side &side)
-{
-    bool empty = true;
-    piems_for_open_channels(side, [&](piems_strip_state &, ice_dma_channel &ch) {
-        empty &= ch.num_readies == 0 && ch.num_running == 0;
-    });
-    return empty;
 }
 
 }  // namespace
@@ -270,12 +260,12 @@ int piems_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int
 
 void piems_rdma_run_forever()
 {
-    run_forever(&piems_bank::read);
+    piems_for_open_banks([](piems_bank &bank) { run_forever(bank.read); });
 }
 
 void piems_wdma_run_forever()
 {
-    run_forever(&piems_bank::write);
+    piems_for_open_banks([](piems_bank &bank) { run_forever(bank.write); });
 }
 
 // --- running
@@ -292,32 +282,36 @@ void piems_wdma_launch(std::uint8_t channel)
 
 void piems_rdma_launch_all()
 {
-    launch_all(&piems_bank::read);
+    launch_all(piems_get_bank(), piems_get_bank().read);
 }
 
 void piems_wdma_launch_all()
 {
-    launch_all(&piems_bank::write);
+    launch_all(piems_get_bank(), piems_get_bank().write);
 }
 
 void piems_rdma_strip_done(std::uint8_t channel)
 {
-    strip_done(&piems_bank::read, channel);
+    strip_done(piems_get_bank(), piems_get_bank().read, channel);
 }
 
 void piems_wdma_strip_done(std::uint8_t channel)
 {
-    strip_done(&piems_bank::write, channel);
+    strip_done(piems_get_bank(), piems_get_bank().write, channel);
 }
 
 bool piems_rdma_is_idle()
 {
-    return !has_strip_running(&piems_bank::read) && pie_rdma_block_is_idle();
+    if (curr_bank && has_strip_running(curr_bank->read))
+        return false;
+    return pie_rdma_block_is_idle();
 }
 
 bool piems_wdma_is_idle()
 {
-    return !has_strip_running(&piems_bank::write) && pie_wdma_block_is_idle();
+    if (curr_bank && has_strip_running(curr_bank->write))
+        return false;
+    return pie_wdma_block_is_idle();
 }
 
 bool piems_rdma_is_empty()
@@ -349,12 +343,12 @@ void piems_release()
 
 void piems_rdma_cancel()
 {
-    cancel(&piems_bank::read);
+    piems_for_open_banks([](piems_bank &bank) { cancel(bank.read); });
 }
 
 void piems_wdma_cancel()
 {
-    cancel(&piems_bank::write);
+    piems_for_open_banks([](piems_bank &bank) { cancel(bank.write); });
 }
 
 void piems_rdma_close()

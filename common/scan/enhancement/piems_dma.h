@@ -69,10 +69,10 @@ int piems_wdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_
                           std::uint32_t rows, std::uint32_t bytes_per_row);
 // The first two take over a descriptor that has a buffer, the others one that has none. All clear
 // the caller's pointer. piems_wdma_add_ready() uses the bank of the buffer's sensor.
-void piems_rdma_add_ready(std::uint8_t channel, icebuf *&addme);
-void piems_wdma_add_ready(std::uint8_t channel, icebuf *&addme);
-void piems_rdma_add_empty(std::uint8_t channel, icebuf *&freeme);
-void piems_wdma_add_empty(std::uint8_t channel, icebuf *&freeme);
+void piems_rdma_add_ready(std::uint8_t channel, icebuf *&buffer);
+void piems_wdma_add_ready(std::uint8_t channel, icebuf *&buffer);
+void piems_rdma_add_empty(std::uint8_t channel, icebuf *&descriptor);
+void piems_wdma_add_empty(std::uint8_t channel, icebuf *&descriptor);
 // Allocates buffers for all descriptors for writing that have none, as far as memory lasts, and
 // launches their channels.
 void piems_wdma_refill(std::uint32_t rows_per_buffer);

@@ -8,11 +8,11 @@ namespace {
 
 constexpr std::int32_t filter_pad = pie_filter_rows / 2;  // above, and below
 
-void set_scaler_strip(piems_side piems_bank::*side, int scaler_strip_size, int y_numer, int y_denom,
+void set_scaler_strip(piems_side &side, int scaler_strip_size, int y_numer, int y_denom,
                       std::uint32_t y_scale)
 {
     DBG_ASSERT(scaler_strip_size > 0 && scaler_strip_size <= PIE_RDMA_MAX_ROWS);
-    piems_for_open_channels_of(side, [&](piems_strip_state &ms, ice_dma_channel &) {
+    piems_for_open_channels(side, [&](piems_strip_state &ms, ice_dma_channel &) {
         ms.strip_ready = false;
         pie_strip_predictor_init(&ms.state, scaler_strip_size, y_numer, y_denom, y_scale,
                                  scanvar_current().xy_scaler_mode);
@@ -57,18 +57,22 @@ void piems_next_strip(const piems_side &side, std::uint8_t channel)
 void piems_rdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
                                  std::uint32_t y_scale)
 {
-    set_scaler_strip(&piems_bank::read, scaler_strip_size, y_numer, y_denom, y_scale);
+    piems_for_open_banks([&](piems_bank &bank) {
+        set_scaler_strip(bank.read, scaler_strip_size, y_numer, y_denom, y_scale);
+    });
 }
 
 void piems_wdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
                                  std::uint32_t y_scale)
 {
-    set_scaler_strip(&piems_bank::write, scaler_strip_size, y_numer, y_denom, y_scale);
+    piems_for_open_banks([&](piems_bank &bank) {
+        set_scaler_strip(bank.write, scaler_strip_size, y_numer, y_denom, y_scale);
+    });
 }
 
 void piems_rdma_set_cs_pad()
 {
-    piems_for_open_channels_of(&piems_bank::read, [](piems_strip_state &ms, ice_dma_channel &) {
+    piems_for_open_read_channels([](piems_strip_state &ms, ice_dma_channel &) {
         if (!ms.cs_pad)
             ms.xy_strip_size -= pie_colorshift_rows;
         ms.cs_pad = true;
@@ -78,7 +82,7 @@ void piems_rdma_set_cs_pad()
 void piems_rdma_set_mf_pad()
 {
     int cnt = 0;
-    piems_for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &) {
+    piems_for_open_read_channels([&](piems_strip_state &ms, ice_dma_channel &) {
         // This forgets the colour shift's rows. Scans use the predictor, which ignores the size.
         if (!ms.mf_pad)
             ms.xy_strip_size = ms.dma_strip_size - pie_filter_rows;
@@ -90,7 +94,6 @@ void piems_rdma_set_mf_pad()
 
 void piems_rdma_set_first_rows(const std::int32_t *rows)
 {
-    piems_for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &ch) {
-        ms.next_row = rows[ch.channel];
-    });
+    piems_for_open_read_channels(
+        [&](piems_strip_state &ms, ice_dma_channel &ch) { ms.next_row = rows[ch.channel]; });
 }

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
-#include "common/scan/enhancement/pie_color.h"
+#include "common/scan/enhancement/pie.h"
 #include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/enhancement/piems_dma.h"
 #include "common/scan/enhancement/piemux.h"
@@ -60,32 +60,7 @@ pie_width calc_width(std::uint32_t pixels_in, const scanvar &sv, const pie_scale
     return width;
 }
 
-// --- PIE's own stages
-
-void set_up_color_shift(const scanvar &sv, const pie_strip &strip)
-{
-    const auto &mode = sv.cis_colorshift_mmode, &mult = sv.cis_colorshift_mult;
-    piecs_setup(static_cast<std::uint32_t>(strip.cs_in),
-                {.round_mode = sv.cis_colorshift_round_mode,
-                 .mmode = {mode[0], mode[1], mode[2]},
-                 .mult = {mult[0], mult[1], mult[2]}});
-    piecs_set_bypass(false);
-}
-
-void set_up_stages(const scanvar &sv, const pie_strip &strip, const pie_row &row)
-{
-    if (strip.use_mf)
-        pie_filter_setup(static_cast<std::uint32_t>(strip.mf_in),
-                         static_cast<std::uint32_t>(row.pixels_in));
-    if (strip.use_cs)
-        set_up_color_shift(sv, strip);
-    if (sv.csc_enable)
-        pie_csc_setup();
-    if (sv.tcns_enable)
-        pie_tcns_setup();
-}
-
-// --- its DMA
+// --- PIE's DMA
 
 SCANERR open_read_side(const scanvar &sv, const pie_strip &strip, const pie_scale &scale,
                        const pie_row &row, int buffers, std::int32_t rows)
@@ -225,7 +200,7 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
     scanlog_print2("PIE row: pin=%d pout=%d bin=%d bout=%d\n", row.pixels_in, row.pixels_out,
                    row.bytes_in, row.bytes_out);
     const auto rows = static_cast<std::int32_t>(expected_rows);
-    set_up_stages(sv, strip, row);
+    pie_set_up_stages(sv, strip, static_cast<std::uint32_t>(row.pixels_in));
     std::int32_t pixels_out, rows_out;
     pie_xy_scale(&scale, row.pixels_in, strip.xy_in, rows, width.extra_pad, sv.xy_scaler_mode,
                  &pixels_out, strip.wdma_out, &rows_out);

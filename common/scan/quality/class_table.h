@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "common/scan/enhancement/pie_color.h"
 #include "common/scan/quality/classes.h"
 #include "common/scan/settings/scanvar.h"
 
@@ -46,7 +47,9 @@ struct quality_class {
     // BT.601 in 12-bit fixed point. Negative coefficients are 14-bit two's complement.
     static constexpr scan_matrix rgb_to_ycc{1225, 2404, 467,   15693, 15027,
                                             2048, 2048, 14669, 16051};
-    static constexpr quality_color_shift usual_shift{false, {0, 2, 1}, {11, 0, 11}};
+    static constexpr scan_matrix ycc_to_rgb{4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0};
+    static constexpr quality_color_shift usual_shift{
+        false, {piecs_next_row, piecs_no_row, piecs_previous_row}, {11, 0, 11}};
 
     scan_quality quality;
     scan_class id;

@@ -61,9 +61,6 @@ constexpr struct {
 
 // --- from a row of the table to a scanvar
 
-// The way back from quality_class::rgb_to_ycc, in the same fixed point.
-constexpr scan_matrix ycc_to_rgb{4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0};
-
 void set_fields(scanvar &sv, const quality_class &c)
 {
     sv.id = c.id;
@@ -77,7 +74,7 @@ void set_fields(scanvar &sv, const quality_class &c)
     sv.csc_rgbycc_bypass = sv.csc_yccrgb_bypass = c.stages != all_stages;
     sv.csc_rgb_matrix = c.rgb_matrix;
     sv.csc_rgbycc_matrix = c.ycc_matrix;
-    sv.csc_yccrgb_matrix = ycc_to_rgb;
+    sv.csc_yccrgb_matrix = quality_class::ycc_to_rgb;
     sv.csc_rgb_lut_valid = c.curves == computed || c.curves == one_curve;
     sv.csc_r_lut_valid = sv.csc_g_lut_valid = sv.csc_b_lut_valid =
         c.curves == three_curves || c.curves == calibrated_curves;

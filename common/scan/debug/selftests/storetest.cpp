@@ -3,7 +3,6 @@
 #include <string>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/dbg.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
@@ -48,19 +47,21 @@ void test_bad_names()
         expect(scands_get(name, num32), SCANERR_INVALID_PARAM);
 }
 
+std::string key_name(int number)
+{
+    return "key" + std::to_string(number);
+}
+
 // Fills the store, or the place for its names, and empties it again.
 void test_overload()
 {
-    char name[16];
     int added = 0;
-    for (SCANERR scerr = SCANERR_NONE; scerr == SCANERR_NONE; added += scerr == SCANERR_NONE) {
-        dbg_snprintf(name, sizeof name, "key%d", added);
-        scerr = scands_set(name, added);
-    }
+    while (scands_set(key_name(added).c_str(), added) == SCANERR_NONE)
+        ++added;
     scanlog_print1("%s scands full at %d\n", "test_overload", added);
     while (added > 0) {
-        dbg_snprintf(name, sizeof name, "key%d", --added);
-        expect(scands_delete(name));
+        --added;
+        expect(scands_delete(key_name(added).c_str()));
     }
 }
 
@@ -130,9 +131,9 @@ SCANERR scands_test()
 SCANERR strtable_test()
 {
     static constexpr char text[] = "this is a test";
-    constexpr std::uint32_t longest_text = 32;
-    strtable table, copy;
-    expect(strtable_create(table, 1024, longest_text));
+    constexpr std::uint32_t capacity = 1024, longest_text = 32;
+    strtable table, larger;
+    expect(strtable_create(table, capacity, longest_text));
     const char *ptr;
     expect(strtable_add(table, "this is a very long string that should fail when we add it", ptr),
            SCANERR_INVALID_PARAM);
@@ -141,11 +142,11 @@ SCANERR strtable_test()
         DBG_ASSERT_TEXT("str_match( ptr, \"this is a test\", 14 )", std::string_view{ptr} == text);
         ++added;
     }
-    DBG_ASSERT_VALUE(added == 1024 / sizeof text, added);
-    expect(strtable_create(copy, 2048, longest_text));
-    expect(strtable_copy(copy, table));
-    expect(strtable_copy(table, copy), SCANERR_OUT_OF_MEMORY);  // it is larger
-    strtable_free(copy);
+    DBG_ASSERT_VALUE(added == capacity / sizeof text, added);
+    expect(strtable_create(larger, 2 * capacity, longest_text));
+    expect(strtable_copy(larger, table));
+    expect(strtable_copy(table, larger), SCANERR_OUT_OF_MEMORY);
+    strtable_free(larger);
     strtable_free(table);
     return SCANERR_NONE;
 }

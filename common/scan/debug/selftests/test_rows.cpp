@@ -14,16 +14,16 @@
 
 namespace {
 
-// What a stage of the test still owes.
+// How far the test input is, or PIC's output.
 struct progress {
     const char *name;
-    std::uint32_t channels = 0;  // bit n: channel n hasn't reported its last buffer
-    std::uint32_t total = 0;     // rows so far
+    std::uint32_t unfinished = 0;  // bit n: channel n hasn't reported its last buffer
+    std::uint32_t total = 0;       // rows so far
 
     void count(const scan_msg_t &message, const icebuf &buffer)
     {
         icebuf_sanity(&buffer);
-        DBG_ASSERT_VALUE(channels >> buffer.channel & 1, buffer.channel);
+        DBG_ASSERT_VALUE(unfinished >> buffer.channel & 1, buffer.channel);
         total += buffer.num_rows;
         scanlog_print2("%s icebuf=%p channel=%d num_rows=%d max_rows=%d bpr=%d data=%p total=%d\n",
                        name, &buffer, buffer.channel, buffer.num_rows, buffer.max_rows,
@@ -32,7 +32,7 @@ struct progress {
         if (!is_last)
             return;
         scanlog_print2("%s channel %d is done\n", name, buffer.channel);
-        channels &= ~(1u << buffer.channel);
+        unfinished &= ~(1u << buffer.channel);
     }
 };
 
@@ -44,7 +44,7 @@ void start_input()
     icetest_idma_channel_start();
 }
 
-void take_output(icebuf *buffer)
+void return_output_buffer(icebuf *buffer)
 {
     ice_dma_invalidate(buffer->data, buffer->datalen);
     scanlog_hex_dump(buffer->data, std::min(buffer->datalen, 16u));
@@ -52,7 +52,7 @@ void take_output(icebuf *buffer)
     pic_wdma_add_icebuf(buffer->channel, buffer);
 }
 
-void take_input(icebuf *buffer)
+void return_input_buffer(icebuf *buffer)
 {
     icetest_interrupts_disable();
     ice_dma_add_ready(icetest_idma_manager(), buffer->channel, buffer);
@@ -95,18 +95,19 @@ SCANERR test_rows_fill_input(
 SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)())
 {
     progress output{.name = "pic wdma"};
-    progress input{.name = "icetest idma", .channels = 1u << 0};
+    progress input{.name = "icetest idma", .unfinished = 1u << 0};
     for (std::uint8_t channel : pic_channels)
-        output.channels |= 1u << channel;
+        output.unfinished |= 1u << channel;
 
     scanlog_print2("%s start\n", __func__);
     start_input();
-    while (output.channels != 0 || input.channels != 0) {
+    while (output.unfinished != 0 || input.unfinished != 0) {
         scan_msg_t message;
         if (scos_mq_recv_timeout(scantask_get_msgq(), message, scantest_wait_usec) ==
             SCANERR_TIMEDOUT) {
             scanlog_print1("%s no messages; wait some more.\n", __func__);
-            scanlog_print1("icetest_wait=0x%x pic_wait=0x%x\n", input.channels, output.channels);
+            scanlog_print1("icetest_wait=0x%x pic_wait=0x%x\n", input.unfinished,
+                           output.unfinished);
             scanlog_print1("icetest_received_rows=%d pic_received_rows=%d\n", input.total,
                            output.total);
             report();
@@ -116,11 +117,11 @@ SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)
         switch (message.msgType) {
         case PIC_WDMA_MSG_DATA:
             output.count(message, *buffer);
-            take_output(buffer);
+            return_output_buffer(buffer);
             break;
         case ICETEST_MSG_DATA:
             input.count(message, *buffer);
-            take_input(buffer);
+            return_input_buffer(buffer);
             break;
         case SMSG_CANCEL:
             scanlog_print1("%s test cancelled\n", __func__);

@@ -7,6 +7,7 @@
 
 #include "common/base/debug/console_fixture.h"
 #include "common/base/startup/stages.h"
+#include "common/scan/manager/scan_task_fixture.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/adf_page_gapper.h"
@@ -17,7 +18,6 @@
 #include "common/scan/sensor/scanimg.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
-#include "common/scan/support/scandbg.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/router/router.h"
 #include "machine/scanner/scan_mechanism.h"
@@ -107,25 +107,15 @@ protected:
     // Runs the action in the scan task, between two scans, and waits for its end.
     void on_scan_task(std::function<void()> action)
     {
-        static std::function<void()> next;
-        static bool is_done;
-        static const std::uint32_t request = scandbg_next_msgid();
-        next = std::move(action);
-        is_done = false;
-        scandbg_register_user_debug(request, [](std::uint32_t, std::uint32_t, void *) {
-            next();
-            is_done = true;
-            return SCANERR_NONE;
-        });
-        std::uint32_t id = 0;
-        ASSERT_EQ(scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request}, id), 0);
+        scan_task_call call{std::move(action)};
+        queue_scan_task_call(call);
         ASSERT_TRUE(board.wait_until(
             [&] {
                 if (cancel_when && cancel_when()) {
                     cancel_when = nullptr;
                     scantask_send_cancel();
                 }
-                return is_done;
+                return call.is_done;
             },
             300s));
     }
