@@ -22,10 +22,8 @@ struct extent {
 extent paper_extent(media_size_t size)
 {
     media_dims dims = media_size_find(size)->dims;
-    auto hinches = [](std::uint32_t length) {
-        return static_cast<std::int32_t>(length * 100 / media_units_per_inch);
-    };
-    return {hinches(dims.width), hinches(dims.height)};
+    return {media_to_hundredths_of_an_inch(dims.width),
+            media_to_hundredths_of_an_inch(dims.height)};
 }
 
 // How far the print's first dot lies from the sheet's left and top edge.

@@ -78,6 +78,11 @@ constexpr std::uint32_t media_from_dots(std::uint32_t dots, std::uint32_t dpi = 
 {
     return static_cast<std::uint32_t>((std::uint64_t{dots} * media_units_per_inch + dpi / 2) / dpi);
 }
+// The scanner's unit. Rounds down.
+constexpr std::int32_t media_to_hundredths_of_an_inch(std::uint32_t length)
+{
+    return static_cast<std::int32_t>(length * 100 / media_units_per_inch);
+}
 
 // --- sizes
 

@@ -19,7 +19,7 @@ struct ui_scan_config_t {
     std::uint32_t dpi = scan_300_dpi;  // a scan_resolution_index
     std::uint8_t FileFormat = scan_pdf;
     std::uint8_t reserved_9 = 0;
-    std::uint16_t MaxMailSize = 10240;  // in KiB
+    std::uint16_t MaxMailSize = 10240;  // in kilobytes
     std::uint32_t reserved_word = 30;   // a quality of JPEG, which nothing reads
     std::uint8_t reserved_flag = 1;
     std::uint8_t mergescan = 0;  // not in use: see scan_choices_t::merges

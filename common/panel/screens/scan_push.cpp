@@ -6,11 +6,11 @@
 bool panel_scan_push()
 {
     const ui_scan_config_t &chosen = ui_scan_config();
-    return usb_push_scan({.resolution = static_cast<std::uint8_t>(chosen.dpi),
-                          .color = chosen.colorMode,
-                          .document_size = static_cast<std::uint8_t>(scan_file_size_of_next()),
-                          .file_format = static_cast<std::uint8_t>(scan_file_type_of_next()),
-                          .source = chosen.ImageSource,
+    return usb_push_scan({.resolution = static_cast<scan_resolution_index>(chosen.dpi),
+                          .color = scan_file_color{chosen.colorMode},
+                          .document_size = scan_file_size_of_next(),
+                          .file_format = scan_file_type_of_next(),
+                          .source = push_scan_source{chosen.ImageSource},
                           .multi_page = scan_choices.merges}) == 0;
 }
 

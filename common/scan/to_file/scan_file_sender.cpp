@@ -1,8 +1,5 @@
 #include "common/scan/to_file/scan_file_sender.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "common/base/debug/dbg.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/imaging/pdf/scan_pdf.h"
@@ -68,8 +65,10 @@ private:
 
     void remove()
     {
-        if (!path_.empty())
-            gloss_unlink(std::exchange(path_, {}).c_str());
+        if (path_.empty())
+            return;
+        gloss_unlink(path_.c_str());
+        path_.clear();
     }
 
     std::span<const std::string> pages_;
@@ -85,13 +84,16 @@ std::size_t pages_that_fit(std::span<const std::string> pages, std::uint32_t max
 {
     constexpr std::uint32_t overhead = 6144;
     std::uint64_t size = 0;
-    auto is_too_much = [&](const std::string &page) {
+    std::size_t count = 0;
+    for (const std::string &page : pages) {
         gloss_stat_t status{};
         gloss_stat(page.c_str(), &status);
         size += status.size + overhead;
-        return size >= max_mail_size;
-    };
-    return std::ranges::find_if(pages, is_too_much) - pages.begin();
+        if (size >= max_mail_size)
+            break;
+        ++count;
+    }
+    return count;
 }
 
 // Before anything is sent, so that nobody gets the first half of a scan.

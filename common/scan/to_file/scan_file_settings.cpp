@@ -18,11 +18,6 @@ constexpr media_dims media[] = {
     {21590, 27940}, {9000, 5500},   {21590, 35560}, {21590, 33020}, {17300, 24900},
 };
 
-constexpr std::int32_t hundredths_of_an_inch(std::uint32_t length)
-{
-    return static_cast<std::int32_t>(length * 100 / media_units_per_inch);
-}
-
 // Replaces a size that the source can't hold.
 scan_file_size fit_to_source(scan_file_size size, bool from_feeder)
 {
@@ -81,8 +76,8 @@ bool set_up(scanvar &sv, const scan_to_file_request &request)
             SCANERR_NONE ||
         scanvar_set_dpi(sv, request.dpi) != SCANERR_NONE)
         return false;
-    const std::int32_t width = hundredths_of_an_inch(media[size].width),
-                       height = hundredths_of_an_inch(media[size].height);
+    const std::int32_t width = media_to_hundredths_of_an_inch(media[size].width),
+                       height = media_to_hundredths_of_an_inch(media[size].height);
     scanvar_set_pieout(sv, request.colorMode == scan_file_color::color ? PIE_PIXEL_RGB
                                                                        : PIE_PIXEL_MONO);
     return scanvar_set_area(sv, from_feeder ? area_in_feeder(sv, width, height)

@@ -61,7 +61,7 @@ private:
     void ended(scan_end how) override;
     void interrupted() override { is_interrupted_ = true; }
 
-    std::string new_page_path() const;
+    std::string current_page_path() const;
     void deliver();
     void fail(scantofile_status why);  // tells the user, and ends the job
 
@@ -70,7 +70,7 @@ private:
     bool waits_for_answer_ = false;
     scan_page_size size_{};
     jpeg_page_file page_;
-    std::vector<std::string> pages_;  // that are complete
+    std::vector<std::string> pages_;  // the paths of the complete ones
 };
 
 struct {
@@ -85,12 +85,12 @@ struct {
 int load_counter(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
                  std::uintptr_t)
 {
-    constexpr std::uint32_t numbers_each = 100'000;  // for each printer
+    constexpr std::uint32_t numbers_per_printer = 100'000;
     if (init_type == NVRAM_OK)
         return app.counter.take(location);
     scan_nvramcfg_info counter = *app.counter;
     if (counter.scan_count == 0)
-        counter.scan_count = board_random_word() / numbers_each * numbers_each;
+        counter.scan_count = board_random_word() / numbers_per_printer * numbers_per_printer;
     return app.counter.put(counter, location);
 }
 
@@ -113,10 +113,11 @@ void scan_to_file_client::granted(const job_resources &)
 void scan_to_file_client::ended(scan_end how)
 {
     page_.drop();
-    for (const std::string &path : std::exchange(pages_, {})) {
+    for (const std::string &path : pages_) {
         SCAN_FILE_LOG("scan2file: remove file --- %s\n", path.c_str());
         gloss_unlink(path.c_str());
     }
+    pages_.clear();
     job_ = {};
     app.is_busy = false;
     if (how == scan_end::completed)
@@ -136,7 +137,7 @@ void scan_to_file_client::fail(scantofile_status why)
 
 // --- the pages
 
-std::string scan_to_file_client::new_page_path() const
+std::string scan_to_file_client::current_page_path() const
 {
     char name[40];
     dbg_snprintf(name, sizeof name, "/image_t%010u_n%u.jpg", app.counter->scan_count,
@@ -161,7 +162,7 @@ void scan_to_file_client::page_begins()
                   available / static_cast<int>(MiB));
     if (available < wanted)
         return fail(SCANTOFILE_MEMORY_LOW);
-    const std::string path = new_page_path();
+    const std::string path = current_page_path();
     if (!page_.begin(path, {.width = static_cast<int>(size_.pixels),
                             .height = static_cast<int>(size_.rows),
                             .planes = static_cast<int>(size_.bits_per_pixel / 8),
@@ -177,15 +178,14 @@ void scan_to_file_client::rows(scan_rows rows)
     mem_owner<std::uint8_t> data{rows.data};
     if (!page_.add_rows(data.get(), static_cast<int>(size_.padded_pixels),
                         static_cast<int>(rows.rows), rows.last))
-        fail(SCANTOFILE_MEMORY_LOW);  // of the volume
+        fail(SCANTOFILE_MEMORY_LOW);  // the volume is full
 }
 
 void scan_to_file_client::page_ends()
 {
-    std::string path = new_page_path();
     if (!page_.end())
         return fail(SCANTOFILE_MEMORY_LOW);
-    pages_.push_back(std::move(path));
+    pages_.push_back(current_page_path());
 }
 
 // --- after the scan

@@ -51,6 +51,10 @@ using scan_destination =
 int scan_to_file_email_or_ftp(const scan_to_file_request &request,
                               const scan_destination &destination,
                               const std::atomic<bool> *is_cancelled = nullptr);
+// The same, but the pages lie in `directory` instead of /tmp.
+int scan_to_file_start_job(const char *directory, const scan_to_file_request &request,
+                           const scan_destination &destination,
+                           const std::atomic<bool> *is_cancelled = nullptr);
 
 // The user's answer when the next page is asked for: it lies on the glass, there is none, or the
 // job shall end. e_SCAN_CANCEL works at any time.

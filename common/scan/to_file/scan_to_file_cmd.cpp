@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
+#include "common/scan/to_file/scan_to_file.h"
 
 namespace {
 

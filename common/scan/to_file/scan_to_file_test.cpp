@@ -40,11 +40,11 @@ protected:
         scantofile_obs_attach(&observer_);
     }
 
-    static scan_destination server(const char *port = "2121", const char *login = "ann")
+    static scan_destination server(std::uint16_t port = control_port, const char *login = "ann")
     {
         Ftp_tAddress_Book_Contact_Content record{};
         ftp_addrbook_write(record, ftp_addrbook_server, "127.0.0.1/scans");
-        ftp_addrbook_write(record, ftp_addrbook_port, port);
+        ftp_addrbook_write(record, ftp_addrbook_port, std::to_string(port).c_str());
         ftp_addrbook_write(record, ftp_addrbook_login, login);
         ftp_addrbook_write(record, ftp_addrbook_password, "secret");
         return record;
@@ -85,14 +85,16 @@ private:
         control.write("220 Ready\r\n");
         for (std::string line; !(line = control.read_through("\r\n")).empty();) {
             const std::string argument = line.substr(std::min<std::size_t>(line.size(), 5));
-            if (line.starts_with("USER"))
-                logins += argument, control.write("230 In\r\n");
-            else if (line.starts_with("PASV"))
+            if (line.starts_with("USER")) {
+                logins += argument;
+                control.write("230 In\r\n");
+            } else if (line.starts_with("PASV")) {
                 control.write("227 (127,0,0,1,195,80)\r\n");  // 195 * 256 + 80 is data_port
-            else if (line.starts_with("STOR"))
+            } else if (line.starts_with("STOR")) {
                 store(control, argument.substr(0, argument.size() - 2));
-            else
+            } else {
                 control.write(line.starts_with("MKD") ? "257 Made\r\n" : "200 Yes\r\n");
+            }
         }
     }
 
@@ -158,11 +160,11 @@ TEST_F(ScanToFile, puts_pages_into_one_document_until_the_user_has_no_more)
 TEST_F(ScanToFile, refuses_a_second_job_without_touching_the_first)
 {
     EXPECT_EQ(scan_to_file_email_or_ftp({.dpi = 1200}, server()), -1);
-    EXPECT_EQ(scan_to_file_email_or_ftp({}, server("2122")), -1) << "nobody listens";
+    EXPECT_EQ(scan_to_file_email_or_ftp({}, server(control_port + 1)), -1) << "nobody listens";
     EXPECT_EQ(scan_to_file_email_or_ftp({}, tAddress_Book_Contact_Group_Content{}), -1);
 
     ASSERT_EQ(scan_to_file_email_or_ftp({.dpi = 75}, server()), 0);
-    EXPECT_EQ(scan_to_file_email_or_ftp({.dpi = 75}, server("2121", "bob")), -1);
+    EXPECT_EQ(scan_to_file_email_or_ftp({.dpi = 75}, server(control_port, "bob")), -1);
     ASSERT_TRUE(wait_for(SCANTOFILE_JOB_COMPLETE));
     EXPECT_EQ(logins, "ann\r\n");
 }

@@ -36,9 +36,9 @@ constexpr host_session::request_handler host_session::requests[] = {
     {GetScanJobSettings, &host_session::send_settings},
     {SetScanJobSettings, &host_session::take_settings},
     {SetDefaultScanJobSettings, &host_session::restore_settings},
-    {GetADFStatus, &host_session::tell_feeder},
+    {GetADFStatus, &host_session::send_feeder_status},
     {e_ResetXmitBuffers, &host_session::reset_writes},
-    {GetPlatformString, &host_session::tell_platform},
+    {GetPlatformString, &host_session::send_platform},
     {unused_request, &host_session::ignore},
 };
 
@@ -169,7 +169,7 @@ void host_session::restore_settings()
 
 // --- the printer
 
-void host_session::tell_feeder()
+void host_session::send_feeder_status()
 {
     const bool has_feeder = scancap_get().has_adf;
     const bool has_paper = has_feeder && adf_get_paper_present();
@@ -192,7 +192,7 @@ void host_session::reset_writes()
     pipe_->control(pipe_, e_ResetWrites, nullptr);
 }
 
-void host_session::tell_platform()
+void host_session::send_platform()
 {
     check_sent(send_platform_string(pipe_));
 }

@@ -69,8 +69,8 @@ void host_session::take(const MESSAGE &message)
         connect(static_cast<IOReg *>(message.param3));
         return;
     }
-    if (message.msgType == MSG_SCANAPP_FEEDBACK)
-        take_user_answer(message.param1);
+    if (message.msgType == MSG_SCAN_MERGE_INPUT)
+        take_user_answer(static_cast<scanapp_answer>(message.param1));
     else if (message.msgType == MSG_SCAN_DATABLOB)
         send_calibration(message);
     else if (!handle(message))
@@ -103,8 +103,10 @@ void host_session::serve_host()
     } else if (came == scan_input::broken || is_silent) {
         scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
         is_broken_ = true;
-    } else if (came != scan_input::incomplete) {
-        came == scan_input::siq_file ? parse_siq_file() : serve_request();
+    } else if (came == scan_input::siq_file) {
+        parse_siq_file();
+    } else if (came == scan_input::request) {
+        serve_request();
     }
     if (is_broken_)
         lose_host();
@@ -175,7 +177,8 @@ bool host_session::comes_over_wifi() const
 
 void host_session::check_sent(int result)
 {
-    is_broken_ |= result < 0;
+    if (result < 0)
+        is_broken_ = true;
 }
 
 void host_session::answer(std::uint32_t message, scan_pkt_status status, std::uint32_t param1)
@@ -202,8 +205,10 @@ bool host_session::wait_for_host()
 // A host that pauses hears of its job's end when it has taken what came before.
 void host_session::tell_of_abort()
 {
-    if (untold_abort_ && wait_for_writes(pipe_, 0))
-        answer(e_AbortJob, *std::exchange(untold_abort_, std::nullopt));
+    if (!untold_abort_ || !wait_for_writes(pipe_, 0))
+        return;
+    answer(e_AbortJob, *untold_abort_);
+    untold_abort_.reset();
 }
 
 // Leaves its requests for later.
@@ -261,7 +266,7 @@ void host_session::page_begins()
 
 void host_session::rows(scan_rows rows)
 {
-    mem_owner<void> data{rows.data};
+    mem_owner<std::uint8_t> data{rows.data};
     if (!wait_for_host())
         return;
     if (settings_.RemoteScan) {
@@ -270,7 +275,7 @@ void host_session::rows(scan_rows rows)
         check_sent(scanapp_send_heartbeat(pipe_, size_, rows.rows, page_.rows()));
         return;
     }
-    static_cast<void>(data.release());
+    rows.data = data.release();  // scanapp_send_plane_data() frees it
     std::uint32_t &sent = rows_sent_[rows.type];
     check_sent(scanapp_send_plane_data(pipe_, size_, rows, sent));
     sent += rows.rows;
@@ -291,7 +296,8 @@ void host_session::send_file()
 {
     check_sent(scanapp_send_page_header(pipe_, size_, page_.rows(), page_.length()));
     for (remote_page::piece &piece : page_.pieces()) {
-        is_broken_ = is_broken_ || !wait_for_host();  // the file's length is told already
+        if (!is_broken_ && !wait_for_host())
+            is_broken_ = true;  // the host knows the file's length, and won't get all of it
         if (is_broken_)
             break;
         check_sent(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
@@ -328,7 +334,7 @@ void host_session::pass_ended()
     scanapp_log_event(SCANAPP_WAITING_FOR_USER_INPUT);
 }
 
-void host_session::take_user_answer(std::uint32_t user_answer)
+void host_session::take_user_answer(scanapp_answer user_answer)
 {
     // The host waits for the user as well, so it may be silent for as long again.
     if (user_answer == scanapp_not_yet)
@@ -367,9 +373,10 @@ void host_session::ended(scan_end how)
         return end_session();
     const SCANERR why = how == scan_end::failed ? failure() : SCANERR_NONE;
     if (state_ != SCAN_APP_LOCKED) {  // otherwise the host is told when it starts the job
-        untold_abort_ = scanapp_feeder_status(why == SCANERR_ADF_EMPTY       ? e_Mispick
-                                              : why == SCANERR_OUT_OF_MEMORY ? e_Fail
-                                                                             : e_Success);
+        const scan_pkt_status status = why == SCANERR_ADF_EMPTY       ? e_Mispick
+                                       : why == SCANERR_OUT_OF_MEMORY ? e_Fail
+                                                                      : e_Success;
+        untold_abort_ = scanapp_feeder_status(status);
         tell_of_abort();
     }
     set_state(SCAN_APP_DEVCANCEL);

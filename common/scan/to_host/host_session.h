@@ -89,10 +89,10 @@ private:
     void send_calibration(const MESSAGE &message);
     void end_job();
     void fail_job(SCANERR why);
-    void take_user_answer(std::uint32_t answer);
+    void take_user_answer(scanapp_answer user_answer);
 
     // --- requests (host_requests.cpp)
-    void parse_siq_file();
+    void parse_siq_file();  // keeps the image-quality file that has come
     void serve_request();
     void lock();
     void release();
@@ -102,9 +102,9 @@ private:
     void take_settings();
     void apply_settings();
     void restore_settings();
-    void tell_feeder();
+    void send_feeder_status();
     void reset_writes();
-    void tell_platform();
+    void send_platform();
     void ignore() {}
 
     IOReg *pipe_ = nullptr;
@@ -133,6 +133,3 @@ private:
 
 // What is wrong with the feeder, or `otherwise`.
 scan_pkt_status scanapp_feeder_status(scan_pkt_status otherwise);
-
-// From scanapp_user_feedback() to the module's thread: param1 has a scanapp_answer.
-constexpr std::uint32_t MSG_SCANAPP_FEEDBACK = 32;

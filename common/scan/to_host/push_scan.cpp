@@ -8,7 +8,6 @@
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scancap.h"
 #include "common/scan/support/scanlog.h"
-#include "common/scan/to_file/scan_to_file.h"
 
 namespace {
 
@@ -18,9 +17,11 @@ std::atomic<bool> is_multipage{false};
 
 bool is_valid(const push_scan_cmd_t &wanted)
 {
-    return wanted.command == 'V' && wanted.resolution <= 3 && wanted.color <= 2 &&
-           wanted.document_size <= 9 && wanted.file_format <= 2 &&
-           wanted.source <= push_scan_automatic && wanted.multi_page <= 1;
+    return wanted.command == push_scan_command && wanted.resolution <= scan_600_dpi &&
+           wanted.color <= scan_file_color::color &&
+           wanted.document_size <= scan_file_size::mm_173_by_249 &&
+           wanted.file_format <= scan_file_type::pdf && wanted.source <= push_scan_automatic &&
+           wanted.multi_page <= 1;
 }
 
 void choose_source(push_scan_cmd_t &wanted)
@@ -28,12 +29,12 @@ void choose_source(push_scan_cmd_t &wanted)
     using enum scan_file_size;
     if (wanted.source != push_scan_automatic)
         return;
-    const scan_file_size size{wanted.document_size};
+    const scan_file_size size = wanted.document_size;
     const bool has_feeder = scancap_get().has_adf,
                has_paper = has_feeder && adf_get_paper_present();
     wanted.source = has_paper && size != card ? push_scan_feeder : push_scan_flatbed;
     if (has_feeder && !has_paper && (size == legal || size == folio))
-        wanted.document_size = static_cast<std::uint8_t>(full_platen);
+        wanted.document_size = full_platen;
 }
 
 }  // namespace
@@ -42,7 +43,8 @@ int usb_push_scan(const push_scan_cmd_t &wanted)
 {
     if (!is_valid(wanted)) {
         scanlog_print1("%s bad command %x %d %d %d %d %d %d\n", __func__, wanted.command,
-                       wanted.resolution, wanted.color, wanted.document_size, wanted.file_format,
+                       wanted.resolution, static_cast<int>(wanted.color),
+                       static_cast<int>(wanted.document_size), static_cast<int>(wanted.file_format),
                        wanted.source, wanted.multi_page);
         return -1;
     }

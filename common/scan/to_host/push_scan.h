@@ -4,21 +4,26 @@
 
 #include <cstdint>
 
+#include "common/pages/settings/panel_scan.h"
+#include "common/scan/to_file/scan_to_file.h"
+
 enum push_scan_source : std::uint8_t {
     push_scan_flatbed,
     push_scan_feeder,
     push_scan_automatic,  // the feeder when it has paper
 };
 
-// As it is sent. Colours, sizes and formats are numbered as in common/scan/to_file/scan_to_file.h.
+constexpr std::uint8_t push_scan_command = 'V';
+
+// As it is sent.
 struct push_scan_cmd_t {
-    std::uint8_t command = 'V';
-    std::uint8_t resolution;     // 0 to 3, for 75, 150, 300 and 600 dpi
-    std::uint8_t color;          // a scan_file_color
-    std::uint8_t document_size;  // a scan_file_size
-    std::uint8_t file_format;    // a scan_file_type
-    std::uint8_t source;         // a push_scan_source
-    std::uint8_t multi_page;     // 1: the user lays down page after page
+    std::uint8_t command = push_scan_command;
+    scan_resolution_index resolution;
+    scan_file_color color;
+    scan_file_size document_size;
+    scan_file_type file_format;
+    push_scan_source source;
+    std::uint8_t multi_page;  // 1: the user lays down page after page
 };
 static_assert(sizeof(push_scan_cmd_t) == 7);
 

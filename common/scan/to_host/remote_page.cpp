@@ -28,7 +28,7 @@ bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
                             static_cast<int>(size.padded_pixels), static_cast<int>(dpi),
                             static_cast<std::uint8_t>(size.bits_per_pixel / 8), scan_jpeg_quality))
         return false;
-    auto take = [this](auto... piece) { keep(piece...); };
+    auto take = [this](const void *data, std::uint32_t length) { keep(data, length); };
     jpeg_strip_compress_set_callbacks(compressor_, take, take);
     return true;
 }

@@ -16,8 +16,8 @@ constexpr std::uint32_t queue_depth = 20;
 constexpr connmgr_parser_reg_t parsers[] = {
     // module, first bytes and their number, name, type of pipe
     {SCANPARSEID, "\x41\x53\x50\x01", 4, "scan", e_Scan},
-    {SCANPARSEID, "#!siq", 5, "scan", e_Scan},
-    {SCANPARSEID, "#!siq", 5, "scan", e_Print},
+    {SCANPARSEID, scan_wire_siq_start.data(), scan_wire_siq_start.size(), "scan", e_Scan},
+    {SCANPARSEID, scan_wire_siq_start.data(), scan_wire_siq_start.size(), "scan", e_Print},
 };
 
 struct {
@@ -88,7 +88,7 @@ void scanapp_user_feedback(scanapp_answer answer)
         sjm_cancel_job(resource_scan_to_host, SCANPARSEID);
         return;
     }
-    MESSAGE message{.msgType = MSG_SCANAPP_FEEDBACK, .param1 = answer};
+    MESSAGE message{.msgType = MSG_SCAN_MERGE_INPUT, .param1 = answer};
     router_send_msg(SCANPARSEID, &message);
 }
 

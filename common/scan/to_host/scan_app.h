@@ -16,7 +16,7 @@ enum scanapp_event : std::uint8_t {
     SCANAPP_SCAN_START = 2,
     SCANAPP_SCAN_RUNNING = 3,
     SCANAPP_SCAN_COMPLETE = 4,
-    SCANAPP_HOST_CANCEL = 5,
+    SCANAPP_HOST_CANCEL = 5,  // by the host, or by the user with scanapp_cancel
     SCANAPP_DEVICE_CANCEL = 6,
     SCANAPP_SCAN_OFFLINE = 8,
     SCANAPP_WAITING_FOR_USER_INPUT = 9,  // between two pages; see scanapp_user_feedback()

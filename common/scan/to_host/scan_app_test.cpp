@@ -106,7 +106,7 @@ protected:
     }
 
     // Passes over other messages.
-    std::optional<scan_pkt_header_t> wait_for(scanning_host &from, std::uint32_t message)
+    scan_pkt_header_t wait_for(scanning_host &from, std::uint32_t message)
     {
         std::optional<scan_pkt_header_t> header;
         bool came = wait_until([&] {
@@ -121,13 +121,13 @@ protected:
     std::uint32_t status_of(scanning_host &asked, std::uint32_t request)
     {
         asked.ask(request);
-        return wait_for(asked, request)->status;
+        return wait_for(asked, request).status;
     }
 
     std::uint32_t set(scanning_host &by, const scan_job_settings_t &settings)
     {
         by.set(settings);
-        return wait_for(by, SetScanJobSettings)->status;
+        return wait_for(by, SetScanJobSettings).status;
     }
 
     void start(scanning_host &by, const scan_job_settings_t &settings)
@@ -208,7 +208,7 @@ TEST_F(ScanApp, brings_a_page_as_one_file_and_always_so_over_wifi)
         start(*by, by == &phone ? small_page : remote);
         auto header = wait_for(*by, e_ScanData);
         int progress = 0;
-        while (header->datalength == sizeof(scan_data_info_t)) {
+        while (header.datalength == sizeof(scan_data_info_t)) {
             ++progress;
             header = wait_for(*by, e_ScanData);
         }
@@ -232,9 +232,9 @@ TEST_F(ScanApp, answers_what_it_cannot_do)
 {
     EXPECT_EQ(status_of(*computer, e_ScanData), e_Unsupported);
     computer->ask(LockScanResource, scan_pkt_cookie + 1);
-    EXPECT_EQ(wait_for(*computer, LockScanResource)->status, e_Unsupported);
+    EXPECT_EQ(wait_for(*computer, LockScanResource).status, e_Unsupported);
     EXPECT_EQ(status_of(*computer, StartScanJob), e_Success);
-    EXPECT_EQ(wait_for(*computer, e_AbortJob)->status, e_Success);
+    EXPECT_EQ(wait_for(*computer, e_AbortJob).status, e_Success);
     EXPECT_EQ(set(*computer, small_page), e_Fail);
     EXPECT_EQ(status_of(*computer, GetPlatformString), e_Success);
     EXPECT_THAT(computer->body, StartsWith("endian: LSB\r\nadf: "));
@@ -243,14 +243,14 @@ TEST_F(ScanApp, answers_what_it_cannot_do)
     EXPECT_EQ(status_of(*computer, LockScanResource), e_Fail);
     scanning_host second{port_network};
     second.ask(GetPlatformString);
-    EXPECT_EQ(wait_for(second, LockScanResource)->status, e_Busy);
+    EXPECT_EQ(wait_for(second, LockScanResource).status, e_Busy);
     second.has_left = true;
     EXPECT_TRUE(wait_until([&] { return !second.is_served(); }));
 
     scan_job_settings_t senseless = small_page;
     senseless.gamma = 9;
     EXPECT_EQ(set(*computer, senseless), e_BadValue);
-    EXPECT_EQ(wait_for(*computer, e_AbortJob)->status, e_Success);
+    EXPECT_EQ(wait_for(*computer, e_AbortJob).status, e_Success);
     release(*computer);
     expect_good_scan(*computer);
 }
@@ -262,8 +262,8 @@ TEST_F(ScanApp, goes_on_when_the_next_request_comes_at_once)
     for (int i = 0; i < 2; ++i) {  // during the scan, then before another has begun
         computer->ask(ReleaseScanResource);
         computer->ask(LockScanResource);
-        EXPECT_EQ(wait_for(*computer, ReleaseScanResource)->status, e_Success);
-        EXPECT_EQ(wait_for(*computer, LockScanResource)->status, e_Success);
+        EXPECT_EQ(wait_for(*computer, ReleaseScanResource).status, e_Success);
+        EXPECT_EQ(wait_for(*computer, LockScanResource).status, e_Success);
     }
     release(*computer);
 }
@@ -273,7 +273,8 @@ TEST_F(ScanApp, tells_the_panel_only_once_of_an_empty_feeder_while_a_host_goes_o
 {
     static int notices = 0;
     Observer_t panel{.update = [](Observer_t *, Subject_t *) {
-        notices += scanapp_get_event() == SCANAPP_NO_PAPER;
+        if (scanapp_get_event() == SCANAPP_NO_PAPER)
+            ++notices;
     }};
     scanapp_attach_observer(&panel);
     for (int i = 0; i < 50; ++i) {
@@ -314,7 +315,7 @@ TEST_F(ScanApp, lets_others_scan_beside_a_host_that_only_asks)
             host_places::scan_connection.want();
             second.ask(GetADFStatus);
             computer->ask(wish);
-            status = wait_for(*computer, LockScanResource)->status;
+            status = wait_for(*computer, LockScanResource).status;
         }
         return status;
     };
@@ -395,7 +396,7 @@ TEST_F(ScanApp, tells_a_host_that_has_paused_of_a_cancel)
 {
     cancel_paused_scan();
     computer->takes_nothing = false;
-    EXPECT_EQ(wait_for(*computer, e_AbortJob)->status, e_Success);
+    EXPECT_EQ(wait_for(*computer, e_AbortJob).status, e_Success);
     release(*computer);
 }
 
@@ -453,12 +454,14 @@ TEST_F(ScanApp, ends_the_scan_when_a_print_job_hides_the_question_from_the_user)
 
 TEST_F(ScanApp, refuses_push_scans_that_no_host_understands)
 {
-    push_scan_cmd_t wanted{
-        .resolution = 2, .color = 2, .document_size = 1, .source = push_scan_automatic};
-    wanted.command = 'W';
+    push_scan_cmd_t wanted{.resolution = scan_300_dpi,
+                           .color = scan_file_color::color,
+                           .document_size = scan_file_size::a5,
+                           .source = push_scan_automatic};
+    wanted.command = push_scan_command + 1;
     EXPECT_EQ(usb_push_scan(wanted), -1);
-    wanted.command = 'V';
-    wanted.source = 3;  // there are three
+    wanted.command = push_scan_command;
+    wanted.source = push_scan_source{push_scan_automatic + 1};
     EXPECT_EQ(usb_push_scan(wanted), -1);
     EXPECT_FALSE(scanapp_is_push_multipage());
 }

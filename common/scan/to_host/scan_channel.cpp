@@ -132,8 +132,9 @@ void scanapp_flush_pipe(IOReg *pipe)
 {
     constexpr int most_reads = 32;
     char dropped[32];
-    for (int i = 0;
-         i < most_reads && pipe->read(pipe, dropped, sizeof dropped, pipe_read_at_once) > 0; ++i) {
+    for (int i = 0; i < most_reads; ++i) {
+        if (pipe->read(pipe, dropped, sizeof dropped, pipe_read_at_once) <= 0)
+            return;
     }
 }
 

@@ -159,7 +159,7 @@ SCANERR VerifySettings(const scan_job_settings_t &settings)
     if (!is_within(settings.scan_type, scan_wire_mono, scan_wire_unknown_type))
         return refuse("%s bad scantype=%ld\n", settings.scan_type);
     if (!has_good_data_type(settings))
-        return refuse("%s bad data_type=%d\n", settings.data_type);
+        return refuse("%s bad data_type=%ld\n", settings.data_type);
     if (!is_within(settings.gamma, 10, 100))
         return refuse("%s bad gamma=%ld\n", settings.gamma);
     if (!has_good_resolution(settings))

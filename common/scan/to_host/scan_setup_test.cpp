@@ -49,7 +49,7 @@ TEST_F(ScanSetup, refuses_values_out_of_their_range)
         [](settings_t &s) { s.resolution = -1; },
         [](settings_t &s) { s.bits_per_pixel = 12; },
         [](settings_t &s) { s.gamma = 9; },
-        [](settings_t &s) { s.scan_type = 3; },
+        [](settings_t &s) { s.scan_type = scan_wire_unknown_type + 1; },
         [](settings_t &s) { s.data_type = 0; },
         [](settings_t &s) { s.data_type = 256 + SCAN_DATA_TYPE_RGB; },
         [](settings_t &s) { s.x_denominator = 0; },

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::string_view siq_start = "#!siq", siq_end = "#END-OF-FILE-FOR-USB";
+constexpr std::string_view siq_end = "#END-OF-FILE-FOR-USB";
 constexpr std::size_t longest_line_end = 2;
 
 }  // namespace
@@ -42,7 +42,7 @@ std::string scan_wire_platform_string(const scancap &scanner)
 
 bool scan_wire_is_siq_file(std::string_view received)
 {
-    return received.starts_with(siq_start);
+    return received.starts_with(scan_wire_siq_start);
 }
 
 bool scanapp_find_siq_end(std::string_view received)

@@ -161,6 +161,8 @@ std::string scan_wire_platform_string(const scancap &scanner);
 
 // --- image-quality files
 
+constexpr std::string_view scan_wire_siq_start = "#!siq";
+
 // Whether the first bytes begin a file rather than a request.
 bool scan_wire_is_siq_file(std::string_view received);
 // Whether what has come of such a file ends with its last line.

@@ -54,6 +54,15 @@ struct txt_list {
         *place = entry;
         return true;
     }
+
+    bool add_all(std::span<const net_mdns_txt_entry_t> more)
+    {
+        for (const net_mdns_txt_entry_t &entry : more) {
+            if (!add(entry))
+                return false;
+        }
+        return true;
+    }
 };
 
 txt_list lists[] = {
@@ -77,10 +86,9 @@ int airprint_mdns_txt_add_entries(const net_mdns_txt_entry_t *entries, std::uint
     txt_list *list = find_list(service_type);
     if (!list)
         return -1;
-    bool is_first_time = list->count == 0;
-    auto add = [=](const net_mdns_txt_entry_t &entry) { return list->add(entry); };
-    bool has_room = std::all_of(entries, entries + count, add) &&
-                    (!is_first_time || std::ranges::all_of(list->own_entries, add));
+    const bool is_first_time = list->count == 0;
+    const bool has_room =
+        list->add_all({entries, count}) && (!is_first_time || list->add_all(list->own_entries));
     return has_room ? 0 : -1;
 }
 
