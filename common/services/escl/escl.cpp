@@ -13,7 +13,6 @@
 namespace {
 
 constexpr std::size_t longest_document = 64 * 1024;
-constexpr std::string_view jobs_path = "/eSCL/ScanJobs";
 
 // --- resources
 
@@ -53,7 +52,7 @@ void post_job(http_request_t request)
         return escl_reply_status(request, status);
     }
     std::string location =
-        http_own_origin(request) + std::string{jobs_path} + '/' + std::to_string(job_id);
+        http_own_origin(request) + std::string{escl_jobs_path} + '/' + std::to_string(job_id);
     http_reply(request, status, http_plain_text, {}, {{"Location", location}});
 }
 
@@ -66,7 +65,7 @@ struct job_address {
 job_address eSCL_GetJobIdFromUri(std::string_view path)
 {
     job_address address;
-    path.remove_prefix(jobs_path.size());
+    path.remove_prefix(escl_jobs_path.size());
     if (!path.starts_with('/'))
         return address;
     auto [end, error] = std::from_chars(path.data() + 1, path.data() + path.size(), address.job_id);
@@ -91,7 +90,7 @@ constexpr struct {
 } resources[] = {
     {"/eSCL/ScannerCapabilities", get_ScannerCapabilities},
     {"/eSCL/ScannerStatus", get_ScannerStatus},
-    {jobs_path, handle_ScanJobs},
+    {escl_jobs_path, handle_ScanJobs},
     {"/eSCL/ScanBufferInfo", put_ScanBufferInfo},
 };
 

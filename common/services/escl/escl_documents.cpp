@@ -165,7 +165,7 @@ void eSCL_WriteJobInfo(xml_writer &out, const escl_job_info &job)
 {
     std::string id = std::to_string(job.job_id);
     out.element("scan:JobInfo", [&] {
-        out.element("pwg:JobUri", "/eSCL/ScanJobs/" + id);
+        out.element("pwg:JobUri", std::string{escl_jobs_path} + '/' + id);
         out.element("pwg:JobUuid", "1879-" + id);  // no real UUID: only the id tells jobs apart
         out.element("scan:Age", 0);
         out.element("pwg:ImagesCompleted", job.images_completed);

@@ -44,27 +44,30 @@ class escl_client : public test_client {
 public:
     explicit escl_client(std::uint16_t port = http_port) : test_client{port} {}
 
-    // Returns the status, and keeps the job's path.
+    // Returns the status, and keeps the job's URI and path.
     int post_job(const escl_wish &wish = {})
     {
         http_answer answer = post("/eSCL/ScanJobs", escl_settings(wish));
-        std::string location = answer.field("Location");
-        job = location.substr(std::min(location.find("/eSCL/"), location.size()));
+        job_uri = answer.field("Location");
+        job_path = job_uri.substr(std::min(job_uri.find("/eSCL/"), job_uri.size()));
         return answer.status;
     }
 
     std::uint32_t job_id() const
     {
-        return static_cast<std::uint32_t>(std::stoul(job.substr(job.rfind('/') + 1)));
+        return static_cast<std::uint32_t>(std::stoul(job_path.substr(job_path.rfind('/') + 1)));
     }
 
-    http_answer next_document() { return get(job + "/NextDocument"); }
+    http_answer next_document() { return get(job_path + "/NextDocument"); }
 
-    int delete_job() { return send("DELETE " + job + " HTTP/1.1\r\nHost: printer\r\n\r\n").status; }
+    int delete_job()
+    {
+        return send("DELETE " + job_path + " HTTP/1.1\r\nHost: printer\r\n\r\n").status;
+    }
 
     std::string status() { return get("/eSCL/ScannerStatus").body; }
 
-    std::string job;
+    std::string job_uri, job_path;
 };
 
 class escl_test : public printer_test {

@@ -11,7 +11,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
     if (settings.color_mode >= std::size(escl_color_modes) ||
         settings.document_format >= std::size(escl_formats) ||
         settings.input_source >= std::size(escl_input_sources) ||
-        settings.cookie != ippscan_settings_t::expected_cookie || settings.region_units != 300)
+        settings.cookie != ippscan_settings_t::expected_cookie ||
+        settings.region_units != ippscan_settings_t{}.region_units)
         std::abort();
     return 0;
 }

@@ -54,7 +54,7 @@ void eSCL_AddJobToList(const escl_job_param_t &job)
     list.jobs.push_back(job);
 }
 
-// The job as it was, or nothing when there is none.
+// Marks the job as being sent. Returns it as it was before, or nothing when there is none.
 std::optional<escl_job_param_t> begin_sending(std::uint32_t job_id)
 {
     mutex_guard guard{list.lock};
@@ -71,7 +71,8 @@ void end_sending(std::uint32_t job_id, bool is_whole_page)
     mutex_guard guard{list.lock};
     if (escl_job_param_t *job = eSCL_FindJob(job_id)) {
         job->is_being_sent = false;
-        job->images_transferred += is_whole_page;
+        if (is_whole_page)
+            ++job->images_transferred;
     }
 }
 
@@ -194,12 +195,14 @@ bool send(http_request_t request, mem_owner<void> data, std::int32_t length)
 }
 
 // A new line follows each page or PDF document, and isn't part of its format.
-mem_owner<void> new_line()
+bool send_new_line(http_request_t request)
 {
-    mem_owner<void> text{mem_malloc(2)};
-    if (text)
-        std::copy_n("\r\n", 2, static_cast<char *>(text.get()));
-    return text;
+    constexpr std::string_view new_line = "\r\n";
+    mem_owner<void> text{mem_malloc(new_line.size())};
+    if (!text)
+        return false;
+    new_line.copy(static_cast<char *>(text.get()), new_line.size());
+    return send(request, std::move(text), new_line.size());
 }
 
 // Returns whether the page has been sent to its end.
@@ -211,8 +214,7 @@ bool send_page(http_request_t request, std::uint32_t job_id, mem_owner<void> dat
             retrieve(request, job_id, rest_patience_ms, data, length) != SMJOB_OK)
             return false;
     }
-    mem_owner<void> end = new_line();
-    return end && send(request, std::move(end), 2);
+    return send_new_line(request);
 }
 
 void serve_next_page(http_request_t request, const escl_job_param_t &job)

@@ -4,10 +4,14 @@
 // Any thread may call.
 #pragma once
 
+#include <string_view>
 #include <vector>
 
 #include "common/network/http/http_resource.h"
 #include "common/services/escl/escl_terms.h"
+
+// Clients post their jobs here, and find each job below it, by its id.
+constexpr std::string_view escl_jobs_path = "/eSCL/ScanJobs";
 
 struct escl_job_info {
     std::uint32_t job_id;

@@ -24,7 +24,8 @@ std::pair<int, int> size_of(const std::string &jpeg)
         return static_cast<std::uint8_t>(jpeg[frame + at]) * 256 +
                static_cast<std::uint8_t>(jpeg[frame + at + 1]);
     };
-    return {number(7), number(5)};
+    constexpr std::size_t height_offset = 5, width_offset = 7;
+    return {number(width_offset), number(height_offset)};
 }
 
 class Escl : public escl_test {};
@@ -34,13 +35,11 @@ TEST_F(Escl, brings_a_page_to_its_client)
     for (std::uint16_t port : {http_port, https_port}) {
         escl_client client{port};
         client.host = "localhost:8080";
-        http_answer answer = client.post("/eSCL/ScanJobs", escl_settings({.dpi = 150}));
-        ASSERT_EQ(answer.status, 201);
-        EXPECT_THAT(answer.field("Location"),
+        ASSERT_EQ(client.post_job({.dpi = 150}), 201);
+        EXPECT_THAT(client.job_uri,
                     StartsWith(port == https_port ? "https://localhost:8080/eSCL/ScanJobs/"
                                                   : "http://localhost:8080/eSCL/ScanJobs/"));
-        client.job = answer.field("Location").substr(answer.field("Location").find("/eSCL"));
-        answer = client.next_document();
+        http_answer answer = client.next_document();
         EXPECT_EQ(answer.status, 200);
         EXPECT_EQ(answer.field("Content-Type"), "image/jpeg");
         EXPECT_EQ(size_of(answer.body), (std::pair{600, 300}));
@@ -108,7 +107,7 @@ TEST_F(Escl, gives_its_page_to_a_program_that_calls_itself_a_browser)
     escl_client client;
     client.host = "localhost";
     ASSERT_EQ(client.post_job(), 201);
-    EXPECT_EQ(client.get(client.job + "/NextDocument", "User-Agent: Gecko\r\n").status, 200);
+    EXPECT_EQ(client.get(client.job_path + "/NextDocument", "User-Agent: Gecko\r\n").status, 200);
 }
 
 TEST_F(Escl, is_busy_while_another_protocol_scans)
@@ -260,7 +259,8 @@ protected:
         run_for_a_while();
         bool has_asked = is_posted && below(4) != 0;
         if (has_asked) {
-            client.write("GET " + client.job + "/NextDocument HTTP/1.1\r\nHost: printer\r\n\r\n");
+            client.write("GET " + client.job_path +
+                         "/NextDocument HTTP/1.1\r\nHost: printer\r\n\r\n");
             run_for_a_while();
         }
         switch (below(4)) {
@@ -270,7 +270,7 @@ protected:
         case 1:
             if (is_posted) {
                 escl_client other;
-                other.job = client.job;
+                other.job_path = client.job_path;
                 EXPECT_THAT(other.delete_job(), AnyOf(200, 404));
             }
             break;

@@ -27,7 +27,7 @@ TEST_F(IppAttributes, have_what_driverless_clients_need)
         {"page-ranges-supported", "false"},
         {"copies-supported", "1-99"},
         {"printer-input-tray", EndsWith("status=0;mediafeed=14800;mediaxfeed=21000;")},
-        {"printer-state", "3"},
+        {"printer-state", "3"},  // idle
         {"marker-colors", "#000000"},
     };
     for (const auto &[name, expected] : cases)

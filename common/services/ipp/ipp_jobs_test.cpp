@@ -14,6 +14,7 @@ constexpr char not_cups[] = "node";  // a client's User-Agent
 
 class IppJobs : public ipp_test {
 protected:
+    // A Send-Document request, which the document follows.
     static std::string last_document(unsigned job)
     {
         return ipp_message(SEND_DOCUMENT, job_id(job) + boolean("last-document", true));
@@ -87,9 +88,15 @@ TEST_F(IppJobs, get_their_attributes_into_the_ticket)
     smjob_job_ticket ticket;
     ASSERT_EQ(smjob_get_ticket(smjob_first_job_id(), &ticket), SMJOB_OK);
     const smjob_print_doc_processing &print = ticket.processing.print;
-    // Width and length, four margins, source, type (which isn't a keyword) and bin.
-    EXPECT_THAT(print.media_col,
-                FieldsAre(21000, 29700, 0, 0, 0, 0, StrEq("main"), StrEq(""), StrEq("top")));
+    const smjob_media_col_t &media = print.media_col;
+    EXPECT_EQ(media.x_dimension, 21000);
+    EXPECT_EQ(media.y_dimension, 29700);
+    EXPECT_THAT(
+        (std::vector{media.bottom_margin, media.left_margin, media.right_margin, media.top_margin}),
+        Each(0));
+    EXPECT_STREQ(media.media_source, "main");
+    EXPECT_STREQ(media.media_type, "") << "the request's isn't a keyword";
+    EXPECT_STREQ(media.output_bin, "top");
     EXPECT_STREQ(print.sides, "one-sided");
     EXPECT_STREQ(print.print_scaling, "fit");
     EXPECT_EQ(print.quality, SMJOB_QUALITY_NORMAL);
@@ -128,21 +135,19 @@ TEST_F(IppJobs, say_what_was_wrong_with_the_document)
 
 TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
 {
-    const std::string job = urf_document();
+    const std::string document = urf_document();
     ask(CREATE_JOB);
     ipp_client slow, late;
-    slow.begin(ipp_message(SEND_DOCUMENT, job_id(0) + boolean("last-document", true)) +
-                   job.substr(0, 100),
-               job.size() - 100);
-    late.begin(ipp_message(PRINT_JOB) + job.substr(0, 4), job.size() - 4);
+    slow.begin(last_document(0) + document.substr(0, 100), document.size() - 100);
+    late.begin(ipp_message(PRINT_JOB) + document.substr(0, 4), document.size() - 4);
     board.run_for(200s);  // while nobody else wants to print, a host may pause for five minutes
     EXPECT_EQ(ask_about_job(0)["job-state"], job_processing);
-    EXPECT_EQ(ask(PRINT_JOB, "", job).status, OK);
+    EXPECT_EQ(ask(PRINT_JOB, "", document).status, OK);
     board.run_for(60s);
     EXPECT_EQ(ask_about_job(0)["job-state"], job_held);
-    slow.write(job.substr(100));
+    slow.write(document.substr(100));
     EXPECT_EQ(slow.finish().status, SRV_SERVICE_UNAVAILABLE);
-    late.write(job.substr(4));
+    late.write(document.substr(4));
     EXPECT_EQ(late.finish().status, OK) << "its job hadn't begun";
     EXPECT_EQ(sheets.size(), 2u);
 }
@@ -348,11 +353,10 @@ TEST_F(IppJobs, are_to_be_sent_again_when_the_printer_is_switched_off)
     ASSERT_TRUE(wait_for_status(status_paper_out));
     order("press stop");
     ASSERT_TRUE(wait_for_job_state(0, job_canceled));
-    for (ipp_client &client : clients) {
+    for (unsigned job = 1; ipp_client &client : clients) {
         client.ask(ipp_message(CREATE_JOB));
-        client.begin(ipp_message(SEND_DOCUMENT,
-                                 job_id(1 + (&client - clients)) + boolean("last-document", true)) +
-                     urf_document());
+        client.begin(last_document(job) + urf_document());
+        ++job;
     }
     ASSERT_TRUE(wait_for_job_state(1, job_stopped));
     ipp_client pausing, late;

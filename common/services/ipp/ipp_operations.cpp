@@ -163,10 +163,13 @@ ipp_status ipp_request(ipp_req_ctxt_t &req)
 ipp_status ipp_read_job_filter(const ipp_attr_grps &reqattr, ipp_job_filter *filter)
 {
     std::string_view which = "not-completed";
-    for (int result : {ipp_get_string_value(reqattr, "which-jobs", &which),
-                       ipp_get_bool_value(reqattr, "my-jobs", &filter->my_jobs),
-                       ipp_get_string_value(reqattr, "requesting-user-name", &filter->user),
-                       ipp_get_int_value(reqattr, "limit", &filter->limit)}) {
+    const int results[] = {
+        ipp_get_string_value(reqattr, "which-jobs", &which),
+        ipp_get_bool_value(reqattr, "my-jobs", &filter->my_jobs),
+        ipp_get_string_value(reqattr, "requesting-user-name", &filter->user),
+        ipp_get_int_value(reqattr, "limit", &filter->limit),
+    };
+    for (int result : results) {
         if (ipp_status status = status_of_getter(result); status != OK)
             return status;
     }

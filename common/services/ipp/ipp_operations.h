@@ -23,6 +23,6 @@ struct ipp_job_filter {
     bool completed = false;
     bool my_jobs = false;
     std::string_view user = "anonymous";
-    std::uint32_t limit = 0;  // 0: none
+    std::uint32_t limit = 0;  // 0: no limit
 };
 ipp_status ipp_read_job_filter(const ipp_attr_grps &reqattr, ipp_job_filter *filter);

@@ -34,7 +34,8 @@ void list_jobs(const ipp_req_ctxt_t &req, ipp_attr_grps &out)
     ipp_read_job_filter(req.reqattr, &filter);
     const ipp_job_attr_set wanted = ipp_job_attr_mark_requested(req);
     std::vector<std::uint32_t> job_ids;
-    for (std::uint32_t job_id = 0; (job_id = smjob_get_next_print_job(job_id)) != 0;)
+    for (std::uint32_t job_id = smjob_get_next_print_job(0); job_id != 0;
+         job_id = smjob_get_next_print_job(job_id))
         job_ids.push_back(job_id);
     if (filter.completed)  // the newest first
         std::ranges::reverse(job_ids);

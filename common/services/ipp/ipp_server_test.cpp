@@ -56,8 +56,10 @@ TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
          CLI_DOCUMENT_FORMAT_NOT_SUPPORTED},
     };
     ipp_client client;
-    for (int i = 0; const auto &[body, status] : cases)
-        EXPECT_EQ(client.ask(body).status, status) << "case " << i++;
+    for (int number = 0; const auto &[body, status] : cases) {
+        EXPECT_EQ(client.ask(body).status, status) << "case " << number;
+        ++number;
+    }
     EXPECT_EQ(ask_about_job(0).status, CLI_NOT_FOUND) << "none of them has made a job";
 }
 
@@ -83,11 +85,11 @@ TEST_F(IppServer, refuses_a_protocol_that_is_switched_off)
     ASSERT_EQ(oid_set_uint32(OID_NETWORK_IPP_ENABLED, 0, 0), 0);
     EXPECT_EQ(ipp_get_protocol_mode(), ipp_mode_ipps_only);
     EXPECT_THAT(run_command("ipp view_enabled"), HasSubstr("IPP enabled:  0"));
-    EXPECT_EQ(http_status(631), 403);
-    EXPECT_EQ(http_status(443), 200);
+    EXPECT_EQ(http_status(http_ipp_port), 403);
+    EXPECT_EQ(http_status(https_port), 200);
     ipp_set_protocol_mode(ipp_mode_ipp_only);
-    EXPECT_EQ(http_status(631), 200);
-    EXPECT_EQ(http_status(443), 403);
+    EXPECT_EQ(http_status(http_ipp_port), 200);
+    EXPECT_EQ(http_status(https_port), 403);
 }
 
 TEST_F(IppOverUsb, is_served_whatever_the_switches_say)
@@ -113,8 +115,11 @@ TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)
 {
     std::list<ipp_client> silent(30);
     std::string request = ipp_message(PRINT_JOB);
-    for (int i = 0; ipp_client &client : silent)
-        client.begin(request.substr(0, ++i * 6), 1000);
+    // Each falls silent six bytes later than the one before.
+    for (std::size_t sent = 6; ipp_client &client : silent) {
+        client.begin(request.substr(0, sent), 1000);
+        sent += 6;
+    }
     board.run_for(1s);
     auto asked = machine::now();
     EXPECT_EQ(ask(GET_PRINTER_ATTR).status, OK);

@@ -28,12 +28,12 @@ protected:
     void run_round()
     {
         ipp_client client{below(8) == 0 ? https_port : http_ipp_port};
-        bool is_split = below(2);
-        std::string job_id = is_split ? client.ask(ipp_message(CREATE_JOB))["job-id"] : "0";
-        std::string body = is_split
-                               ? ipp_message(SEND_DOCUMENT, integer("job-id", std::stoi(job_id)) +
-                                                                boolean("last-document", true))
-                               : ipp_message(PRINT_JOB);
+        std::string body = ipp_message(PRINT_JOB);
+        if (below(2)) {
+            int created = std::stoi(client.ask(ipp_message(CREATE_JOB))["job-id"]);
+            body = ipp_message(SEND_DOCUMENT,
+                               integer("job-id", created) + boolean("last-document", true));
+        }
         body += below(2) ? gzip(urf_document(2)) : urf_document(2);
         std::string request = client.http_header(body.size()) + body;
         bool is_whole = below(3) == 0;
@@ -42,8 +42,8 @@ protected:
         board.run_for(std::chrono::microseconds{below(1 << below(25))});
 
         unsigned action = below(4);
-        if (std::uint32_t newest = newest_job(); action == 0 && newest != 0)
-            ask(CANCEL_JOB, integer("job-id", newest));
+        if (action == 0 && newest_job() != 0)
+            ask(CANCEL_JOB, integer("job-id", newest_job()));
         if (action == 1)
             client.socket.reset();
         if (action == 2)  // stays, silent, while the next rounds queue up behind it
@@ -117,8 +117,10 @@ TEST_F(IppStorm, prints_the_job_of_each_of_many_clients_once)
 {
     // The bars differ in height, so that each page takes another amount of toner.
     std::list<ipp_client> clients(12);
-    for (unsigned bar_rows = 0; ipp_client &client : clients)
-        client.begin(ipp_message(PRINT_JOB) + urf_document(1, bar_rows += 8));
+    for (unsigned bar_rows = 8; ipp_client &client : clients) {
+        client.begin(ipp_message(PRINT_JOB) + urf_document(1, bar_rows));
+        bar_rows += 8;
+    }
     ASSERT_TRUE(wait_until([&] { return toner.size() == clients.size(); }, 600s));
     for (ipp_client &client : clients)
         EXPECT_EQ(client.finish()["job-impressions-completed"], "1");

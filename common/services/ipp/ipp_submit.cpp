@@ -202,6 +202,7 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     document.may_come_again = req.operation() == ipp_operation::SEND_DOCUMENT;
     ipp_config_doc_ticket(req.reqattr, &document);
 
+    constexpr bool is_last = true;       // a job has one document, whatever the request says
     wifi_uap_print_job guest{req.http};  // has Wi-Fi scans stay on a guest's channel
     req.host.emplace();
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
@@ -210,7 +211,7 @@ ipp_status print_document(ipp_req_ctxt_t &req)
         if (sys_job_mgr_is_shutting_down())
             return SRV_SERVICE_UNAVAILABLE;
         req.body = ipp_body::failed;
-    } else if (smjob_add_document(req.job_id, &document, true) != 0) {
+    } else if (smjob_add_document(req.job_id, &document, is_last) != 0) {
         IPP_REQ_LOG(LOG_DEBUG, req, "created job %d\n", req.job_id);
         return wait_for_job(req);
     }

@@ -93,7 +93,8 @@ void ipp_add_uri(const ipp_req_ctxt_t &req, ipp_scheme which, const char *path, 
 void ipp_add_job_uri(const ipp_req_ctxt_t &req, std::uint32_t job_id, ipp_attr_grps &out)
 {
     char path[sizeof "/ipp/faxout/job-id:12345678"];
-    dbg_snprintf(path, sizeof path, "%s/job-id:%8.8x", ipp_printer_path(req), job_id);
+    dbg_snprintf(path, sizeof path, "%s/%s%8.8x", ipp_printer_path(req), job_id_mark.data(),
+                 job_id);
     ipp_add_uri(req, ipp_get_protocol(req), path, out);
 }
 

@@ -14,12 +14,17 @@ using testing::Not;
 constexpr const char *raw_url = "service:printer:raw-tcp://192.168.7.20:9100";
 constexpr const char *lpr_url = "service:printer:lpr://192.168.7.20";
 
+constexpr std::uint16_t slp_port = 427;
+constexpr const char *v1_group = "224.0.1.22", *v2_group = "239.255.255.253",
+                     *ipv6_group = "ff02::116";
+constexpr const char *unicast = nullptr;  // in place of a group: to the printer's own address
+
 class Slp : public datagram_test {
 protected:
-    // `to` is a multicast group; null: the printer's own address.
-    std::string reply_to(const std::string &request, const char *to = "239.255.255.253")
+    std::string reply_to(const std::string &request, const char *to = v2_group)
     {
-        auto replies = ask(to ? group(to, 427) : lan.printer(427), as_byte_span(request));
+        auto replies =
+            ask(to == unicast ? lan.printer(slp_port) : group(to, slp_port), as_byte_span(request));
         return replies.empty() ? "" : std::string{as_text(replies[0].data)};
     }
     static std::string services(const char *type, const char *scope = "DEFAULT",
@@ -39,8 +44,8 @@ TEST_F(Slp, names_the_services_that_match_and_run)
                 AllOf(HasSubstr(raw_url), HasSubstr(lpr_url)));
     EXPECT_THAT(reply_to(services("service:printer:LPR")),
                 AllOf(Not(HasSubstr(raw_url)), HasSubstr(lpr_url)));
-    EXPECT_THAT(reply_to(services("service:printer"), "ff02::116"), HasSubstr("lpr://[fe80:"));
-    EXPECT_THAT(reply_to(slp_request(1, slp_services, {"", "lpr///"}), "224.0.1.22"),
+    EXPECT_THAT(reply_to(services("service:printer"), ipv6_group), HasSubstr("lpr://[fe80:"));
+    EXPECT_THAT(reply_to(slp_request(1, slp_services, {"", "lpr///"}), v1_group),
                 HasSubstr(lpr_url));
     oid_set_uint32(OID_NETWORK_LPD_ENABLED, 0, 0);
     EXPECT_THAT(reply_to(services("service:printer")), Not(HasSubstr(lpr_url)));
@@ -53,7 +58,7 @@ TEST_F(Slp, keeps_silent_on_a_multicast_that_is_not_for_it_but_answers_a_unicast
          {services("service:printer:ipp"), services("service:printer", "attic"),
           attributes("service:printer:raw-tcp://192.168.7.20:9101"), cut_off_in_its_url}) {
         EXPECT_EQ(reply_to(request), "");
-        EXPECT_NE(reply_to(request, nullptr), "");
+        EXPECT_NE(reply_to(request, unicast), "");
     }
     EXPECT_EQ(reply_to(services("service:printer", "", "10.0.0.1,192.168.7.20")), "");
 }
@@ -76,7 +81,7 @@ TEST_F(Slp, finds_the_printer_by_its_attributes)
     EXPECT_THAT(reply_to(where("(printer-name=brivan*)")), HasSubstr(raw_url));
     EXPECT_EQ(reply_to(where("(printer-name=other)")), "");
     const std::string parse_error{"en\0\2", 4};  // the language, and the error code behind it
-    EXPECT_THAT(reply_to(where("(printer-name"), nullptr), HasSubstr(parse_error));
+    EXPECT_THAT(reply_to(where("(printer-name"), unicast), HasSubstr(parse_error));
 }
 
 TEST(SlpPredicate, holds_fails_or_is_malformed)
