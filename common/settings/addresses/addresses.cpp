@@ -148,11 +148,15 @@ int addrbook_contact_set(std::uint8_t index, const contact &record)
 // scans that were meant for this contact.
 int addrbook_contact_delete(std::uint8_t index)
 {
-    int result = 0;
-    for (std::size_t group = 0; group < FLASHSRV_PHONETBL_TOTAL_GROUPS; ++group)
-        result |= groups.change(
-            group, [=](contact_group &record) { addrbook_group_remove_member(record, index); });
-    return result | contacts.change(index, [](contact &record) { record.inuse = 0; });
+    bool is_stored = true;
+    auto take_out = [=](contact_group &record) { addrbook_group_remove_member(record, index); };
+    for (std::size_t group = 0; group < FLASHSRV_PHONETBL_TOTAL_GROUPS; ++group) {
+        if (groups.change(group, take_out) != 0)
+            is_stored = false;
+    }
+    if (contacts.change(index, [](contact &record) { record.inuse = 0; }) != 0)
+        is_stored = false;
+    return is_stored ? 0 : -1;
 }
 
 int addrbook_contact_add(const contact &record)

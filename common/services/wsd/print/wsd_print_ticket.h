@@ -21,8 +21,8 @@ void wsd_get_print_ticket(xml_writer &out, const std::string &job_name,
 void wsd_print_get_document_processing(xml_writer &out);
 void wsd_print_write_allowed_processing(xml_writer &out);
 
-// The names that Windows knows for the codes of common/pages/media/media.h. Without one: "any" and
-// "anySupportedType".
+// The names that Windows knows for the codes of common/pages/media/media.h. A code without a name
+// gives "any" or "anySupportedType".
 std::string wsd_print_size_name(std::uint32_t code);
 std::string wsd_print_type_name(std::uint16_t code);
 

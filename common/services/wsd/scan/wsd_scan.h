@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/network/web_services/web_service.h"
+#include "kits/kernel/kernel.h"
 
 struct wsd_job;
 
@@ -16,6 +17,7 @@ int wsd_scan_cancel_job(std::uint32_t job_id);
 
 // --- between the parts of the service
 
+// The operations that clients call.
 soap_result wsd_scan_create_scan_job(service_call &call);
 soap_result wsd_scan_retrieve_image(service_call &call);
 soap_result wsd_scan_cancel_scan_job(service_call &call);
@@ -29,8 +31,12 @@ soap_result wsd_scan_get_scanner_elements(service_call &call);
 // "CoverOpen" or "MediaJam", or null. What stops the feeder stops all scans, since the user has to
 // see to it.
 const char *wsd_scan_get_condition();
-// That, or "AttentionRequired" while the scanner is out of service, or null: it takes jobs.
+// The same condition, or "AttentionRequired" while the scanner is out of service, or null: it takes
+// jobs.
 const char *wsd_scan_get_stop_reason();
+
+// How long a request waits for the scanner to become free. Clients give up after 5 s.
+constexpr std::uint32_t wsd_scan_longest_wait_ticks = 3 * TX_TICKS_PER_SECOND;
 
 extern const soap_fault wsd_scan_job_id_not_found;
 // The job that the request names, if there is one.

@@ -31,9 +31,8 @@ int wsd_scan_cmd_scan(int argc, char **argv)
     if (job_id == 0)
         cmd_printf("\nThe scanner is busy or an invalid service_handle\n");
     else
-        cmd_printf(
-            "\nretCode=%lu, scan_id=%lu: Scan from the CP has been started, please wait...\n", 0UL,
-            static_cast<unsigned long>(job_id));
+        cmd_printf("\nretCode=0, scan_id=%u: Scan from the CP has been started, please wait...\n",
+                   job_id);
     return CMD_OK;
 }
 

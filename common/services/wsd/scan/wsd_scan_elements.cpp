@@ -14,8 +14,7 @@ namespace {
 
 using element = wsd_scan_element;
 
-// Clients give up after 5 s.
-constexpr std::uint32_t status_poll_ticks = 10, longest_status_wait_ticks = 3 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t status_poll_ticks = 10;
 
 // --- the scanner's description and abilities
 
@@ -116,7 +115,7 @@ void wsd_scan_get_scanner_configuration(xml_writer &out, const wsd_job &)
 void wsd_scan_get_scanner_status(xml_writer &out, const wsd_job &)
 {
     auto is_busy = [] { return !wsd_scan_get_stop_reason() && !scanman_takes_jobs(); };
-    for (std::uint32_t waited = 0; waited < longest_status_wait_ticks && is_busy();
+    for (std::uint32_t waited = 0; waited < wsd_scan_longest_wait_ticks && is_busy();
          waited += status_poll_ticks)
         tx_thread_sleep(status_poll_ticks);
     out.element("wscn:ScannerCurrentTime", wsd_time_text(wsd_get_time()));
@@ -143,11 +142,6 @@ constexpr wsd_element scanner_elements[] = {
 
 // --- jobs
 
-const wsd_scan_details &details_of(const wsd_job &job)
-{
-    return *static_cast<const wsd_scan_details *>(job.details.get());
-}
-
 void wsd_scan_get_scan_job_status(xml_writer &out, const wsd_job &job)
 {
     wsd_job_dump(__func__, job);
@@ -160,13 +154,14 @@ void wsd_scan_get_scan_job_status(xml_writer &out, const wsd_job &job)
 
 void wsd_scan_get_scan_ticket(xml_writer &out, const wsd_job &job)
 {
-    wsd_scan_write_ticket(out, details_of(job).valid);
+    wsd_scan_write_ticket(out, wsd_scan_details_of(job)->valid);
 }
 
 void wsd_scan_get_documents(xml_writer &out, const wsd_job &job)
 {
+    std::shared_ptr<wsd_scan_details> details = wsd_scan_details_of(job);
     out.element("wscn:DocumentFinalParameters", [&] {
-        wsd_scan_set_doc_final_parameters(out, details_of(job).requested, details_of(job).valid);
+        wsd_scan_set_doc_final_parameters(out, details->requested, details->valid);
     });
     out.element("wscn:Document", [&] {
         out.element("wscn:DocumentDescription", [&] {

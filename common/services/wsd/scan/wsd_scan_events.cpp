@@ -1,7 +1,5 @@
 #include "common/services/wsd/scan/wsd_scan_events.h"
 
-#include <utility>
-
 #include "common/network/web_services/web_service.h"
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/support/scan_hw_error.h"
@@ -17,9 +15,15 @@ enum topic_kind : unsigned { job_status };
 constexpr int condition_id = 1543;  // there is never more than one
 
 wsd_event_thread events;
-// What subscribers were told, as wsd_scan_get_condition() gave it. Each of its texts has one
-// address, so pointers are compared. Only the events' thread uses this.
-const char *known_condition = nullptr;
+// The condition that subscribers were told last. Only the events' thread uses this.
+std::string known_condition;
+
+// Empty when there is none.
+std::string current_condition()
+{
+    const char *condition = wsd_scan_get_condition();
+    return condition ? condition : "";
+}
 
 void write_reason(xml_writer &out, const char *list, const char *element, const char *reason)
 {
@@ -77,7 +81,7 @@ void wsd_scan_event_handle_scanner_status_summary_event(const char *state, const
     });
 }
 
-void wsd_scan_event_handle_scanner_condition_event(const char *condition)
+void wsd_scan_event_handle_scanner_condition_event(const std::string &condition)
 {
     web_service_notify(wsd_scan_service, "ScannerStatusConditionEvent", [&](xml_writer &out) {
         out.element("wscn:DeviceCondition", {{"wscn:Id", std::to_string(condition_id)}}, [&] {
@@ -99,17 +103,20 @@ void wsd_scan_event_handle_clear_scanner_condition_event()
     });
 }
 
-// While the scanner takes no jobs it is stopped, whatever its last job did.
-void tell_state(const char *state_of_job)
+// Tells a change of the condition, and then the scanner's state. While the scanner takes no jobs,
+// that is "Stopped".
+void tell_state(const char *state_unless_stopped)
 {
-    const char *condition = wsd_scan_get_condition();
-    const char *before = std::exchange(known_condition, condition);
-    if (before && before != condition)
-        wsd_scan_event_handle_clear_scanner_condition_event();
-    if (condition && before != condition)
-        wsd_scan_event_handle_scanner_condition_event(condition);
+    const std::string condition = current_condition();
+    if (condition != known_condition) {
+        if (!known_condition.empty())
+            wsd_scan_event_handle_clear_scanner_condition_event();
+        if (!condition.empty())
+            wsd_scan_event_handle_scanner_condition_event(condition);
+        known_condition = condition;
+    }
     const char *stopped = wsd_scan_get_stop_reason();
-    wsd_scan_event_handle_scanner_status_summary_event(stopped ? "Stopped" : state_of_job,
+    wsd_scan_event_handle_scanner_status_summary_event(stopped ? "Stopped" : state_unless_stopped,
                                                        stopped ? stopped : "None");
 }
 
@@ -121,7 +128,7 @@ void on_scanner_status(Observer_t *, Subject_t *)
     if (!is_online || status == SCANMAN_ADF_COVER_OPEN || status == SCANMAN_ADF_PAPER_JAM ||
         status == SCANMAN_IDLE)
         events.post([is_online] {
-            if (!is_online || wsd_scan_get_condition() != known_condition)
+            if (!is_online || current_condition() != known_condition)
                 tell_state("Idle");
         });
 }
@@ -147,7 +154,7 @@ void wsd_scan_post_processing()
     events.post([] { tell_state("Processing"); });
 }
 
-void wsd_scan_post_stopped()
+void wsd_scan_post_refusal()
 {
     events.post([] { tell_state("Idle"); });
 }

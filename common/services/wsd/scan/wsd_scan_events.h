@@ -14,7 +14,7 @@ void wsd_scan_post_job_end(std::uint32_t job_id);
 // The scanner's state, when a job has begun, and when one was refused. An open cover and a jam are
 // also told when they come and go.
 void wsd_scan_post_processing();
-void wsd_scan_post_stopped();
+void wsd_scan_post_refusal();
 
 // Asks the computer that gets its events at `address` to fetch a scan. Nothing is sent without a
 // `client_context`, which tells the computer which of its destinations is meant.

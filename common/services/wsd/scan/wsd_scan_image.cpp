@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::uint8_t white = 0xFF, white_from = 127;
-constexpr std::uint32_t white_piece = 64 * 1024;  // in bytes
+constexpr std::uint32_t white_piece_bytes = 64 * 1024;
 
 constexpr struct {
     std::uint32_t bits_per_pixel, palette_entries;
@@ -148,8 +148,10 @@ mem_owner<void> wsd_scan_image::convert(const std::uint8_t *rows, std::uint32_t 
 {
     std::uint32_t bytes_per_line = params_.bytes_per_line();
     mem_owner<void> lines = new_white(count * bytes_per_line);
+    if (!lines)
+        return lines;
     auto *line = static_cast<std::uint8_t *>(lines.get());
-    for (std::uint32_t i = 0; line && i < count; ++i) {
+    for (std::uint32_t i = 0; i < count; ++i) {
         if (params_.color == wsd_black_and_white)
             wsd_scan_pack_mono_row(rows, params_.pixels_per_line, line);
         else
@@ -165,8 +167,9 @@ bool wsd_scan_image::end_page()
     if (lines_done_ < params_.lines)
         WSD_LOG(LOG_INFO, "WSD-SCAN: %s: Padding %u lines\n", __func__,
                 params_.lines - lines_done_);
-    for (std::uint32_t left = (params_.lines - lines_done_) * params_.bytes_per_line(); left > 0;) {
-        std::uint32_t length = std::min(left, white_piece);
+    std::uint32_t left = (params_.lines - lines_done_) * params_.bytes_per_line();
+    while (left > 0) {
+        std::uint32_t length = std::min(left, white_piece_bytes);
         if (!pages_->put(new_white(length), length))
             return false;
         left -= length;

@@ -22,8 +22,6 @@ using element = wsd_scan_element;
 
 constexpr std::uint32_t poll_ticks = 10;
 constexpr std::uint32_t paper_out_ticks = 10;  // until the panel has taken this status
-// Clients give up after 5 s.
-constexpr std::uint32_t longest_scanner_wait_ticks = 3 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t longest_size_wait_ticks = 25 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t longest_page_wait_ticks = 75 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t longest_data_wait_ticks = 30 * TX_TICKS_PER_SECOND;
@@ -54,11 +52,6 @@ std::string child_text(const service_call &call, std::string_view name)
 std::string token_of(std::uint32_t job_id)
 {
     return "JobToken: " + std::to_string(job_id);
-}
-
-std::shared_ptr<wsd_scan_details> details_of(const wsd_job &job)
-{
-    return std::static_pointer_cast<wsd_scan_details>(job.details);
 }
 
 void write_image_information(xml_writer &out, const wsd_image_params &image)
@@ -92,14 +85,16 @@ bool is_beyond_scanner(const wsd_scan_ticket &ticket)
 std::uint32_t create_job(const std::shared_ptr<wsd_scan_details> &details)
 {
     std::uint32_t job_id = 0;
-    for (std::uint32_t waited = 0; waited < longest_scanner_wait_ticks; waited += poll_ticks) {
-        if (wsd_scanapp_is_ready())
+    for (std::uint32_t waited = 0; waited < wsd_scan_longest_wait_ticks; waited += poll_ticks) {
+        if (wsd_scanapp_make_room())
             job_id = wsd_new_job(wsd_protocol::scan, details->valid.job_name,
                                  details->valid.user_name, details);
         if (job_id != 0)
             break;
         tx_thread_sleep(poll_ticks);
     }
+    if (job_id == 0)
+        return 0;
     // Clients are told of both states in turn.
     for (wsd_state state : {wsd_state::started, wsd_state::pending}) {
         if (wsd_change_job(job_id, [=](wsd_job &job) { job.state = state; }))
@@ -111,12 +106,10 @@ std::uint32_t create_job(const std::shared_ptr<wsd_scan_details> &details)
 // Waits until the scanner has told how large the pages become. False: it won't.
 bool wait_for_size(const wsd_scan_details &details)
 {
-    for (std::uint32_t waited = 0; waited < longest_size_wait_ticks && !details.pages.has_ended();
-         waited += poll_ticks) {
-        if (details.image.lines != 0)
-            return true;
+    for (std::uint32_t waited = 0;
+         details.image.lines == 0 && !details.pages.has_ended() && waited < longest_size_wait_ticks;
+         waited += poll_ticks)
         tx_thread_sleep(poll_ticks);
-    }
     return details.image.lines != 0;
 }
 
@@ -266,7 +259,7 @@ soap_result wsd_scan_create_scan_job(service_call &call)
         return {&invalid_ticket, detail};
     if (const char *reason = wsd_scan_get_stop_reason()) {
         WSD_LOG(LOG_INFO, "wsd scan can't start, %s\n", reason);
-        wsd_scan_post_stopped();
+        wsd_scan_post_refusal();
         return {&not_accepting};
     }
 
@@ -318,10 +311,11 @@ soap_result wsd_scan_retrieve_image(service_call &call)
             changed.doc_name = document->child_text({wsd_scan_namespace, "DocumentName"});
         });
 
-    std::shared_ptr<wsd_scan_details> details = details_of(*job);
+    std::shared_ptr<wsd_scan_details> details = wsd_scan_details_of(*job);
     bool from_glass = details->valid[element::input_source] == wsd_platen;
-    if ((from_glass && details->has_delivered) || std::exchange(details->is_being_sent, true))
+    if ((from_glass && details->has_delivered) || details->is_being_sent)
         return {&not_accepting};
+    details->is_being_sent = true;
     page_piece first = wait_for_page(call.http, details->pages);
     if (first.kind != page_piece::data) {
         details->is_being_sent = false;
@@ -345,7 +339,8 @@ soap_result wsd_scan_cancel_scan_job(service_call &call)
         wsd_scan_post_job_end(job->id);
     else if (!job->active)
         return {&invalid_args, "JobId"};
-    else if (details_of(*job)->pages.has_ended() && details_of(*job)->pages.size() == 0)
+    else if (wsd_scan_details_of(*job)->pages.has_ended() &&
+             wsd_scan_details_of(*job)->pages.size() == 0)
         WSD_LOG(LOG_INFO, "WSD-SCAN: %s: T=%d Ignoring Cancel command\n", __func__, tx_time_get());
     else
         cancel(job->id, wsd_reason::none);

@@ -12,6 +12,6 @@ struct scanvar_deleter {
 };
 using scanvar_owner = std::unique_ptr<scanvar, scanvar_deleter>;
 
-// For a valid ticket. Even so, the scanner may be unable to do what it says, such as a region of a
-// few pixels: see scanvar_is_fit(). Null when no more settings can be made.
+// Makes the settings for a valid ticket. Even so, the scanner may be unable to do what it says,
+// such as a region of a few pixels: see scanvar_is_fit(). Null when no more settings can be made.
 scanvar_owner wsd_scanapp_set_scan_params(const wsd_scan_ticket &ticket);

@@ -15,6 +15,8 @@ using namespace testing;
 
 namespace {
 
+constexpr std::uint32_t bitmap_header_size = 54, palette_entry_size = 4;
+
 struct bitmap {
     std::uint32_t file_size, data_offset;
     std::int32_t width, height;
@@ -26,7 +28,7 @@ struct bitmap {
 bitmap read_bitmap(const std::string &file)
 {
     bitmap read{};
-    if (file.size() < 54)
+    if (file.size() < bitmap_header_size)
         return read;
     std::memcpy(&read.file_size, &file[2], 4);
     std::memcpy(&read.data_offset, &file[10], 4);
@@ -40,7 +42,7 @@ bitmap read_bitmap(const std::string &file)
 class WsdScan : public wsd_scan_test {};
 
 // The made page has a green strip from row 16 on. At 75 dpi, the 4 by 2 inches that the client asks
-// for are 300 by 150 pixels.
+// for are 300 by 150 pixels. A row is a multiple of 4 bytes long.
 TEST_F(WsdScan, brings_bitmaps_in_every_depth)
 {
     constexpr struct {
@@ -48,7 +50,10 @@ TEST_F(WsdScan, brings_bitmaps_in_every_depth)
         std::uint16_t bits;
         std::uint32_t data_offset, bytes_per_row;
     } cases[] = {
-        {"RGB24", 24, 54, 900}, {"Grayscale8", 8, 1078, 300}, {"BlackAndWhite1", 1, 62, 40}};
+        {"RGB24", 24, bitmap_header_size, 300 * 3},
+        {"Grayscale8", 8, bitmap_header_size + 256 * palette_entry_size, 300},
+        {"BlackAndWhite1", 1, bitmap_header_size + 2 * palette_entry_size, 40},
+    };
     for (const auto &[color, bits, data_offset, bytes_per_row] : cases) {
         SCOPED_TRACE(color);
         wsd_scan_client client;
@@ -65,8 +70,8 @@ TEST_F(WsdScan, brings_bitmaps_in_every_depth)
         EXPECT_EQ(page.height, -150);
         EXPECT_EQ(page.rows.size(), bytes_per_row * 150u);
         if (bits == 24) {
-            // Two pixels of row 20.
-            EXPECT_EQ(page.rows.substr(20 * bytes_per_row + 300, 6),
+            // Pixels 100 and 101 of row 20.
+            EXPECT_EQ(page.rows.substr(20 * bytes_per_row + 100 * 3, 6),
                       std::string("\0\xFF\0\0\xFF\0", 6));
         }
         EXPECT_EQ(client.retrieve_image(), "") << "the glass has one page";
@@ -274,6 +279,7 @@ TEST_F(WsdFeeder, tells_when_it_stops_the_scanner_and_when_that_is_over)
 class WsdScanStorm : public wsd_scan_test {
 protected:
     unsigned below(unsigned limit) { return random() % limit; }
+    // For up to 2 s, but mostly much shorter.
     void pause() { board.run_for(std::chrono::microseconds{below(1 << below(22))}); }
 
     void run_round()

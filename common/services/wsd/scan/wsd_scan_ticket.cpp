@@ -18,8 +18,8 @@ constexpr const char *input_sources[] = {"Platen", "ADF"};
 constexpr const char *film_scan_modes[] = {"NotApplicable", "ColorSlideFilm", "ColorNegativeFilm",
                                            "BlackandWhiteNegativeFilm"};
 constexpr const char *content_types[] = {"Auto", "Text", "Photo", "Mixed"};
-constexpr int photo = 2;                                 // of the content types
-constexpr const char *not_supported[] = {"false", "0"};  // automatic size and exposure
+constexpr int photo = 2;  // its index there
+constexpr const char *only_false[] = {"false", "0"};
 constexpr const char *rotations[] = {"0"};
 constexpr const char *colors[] = {"BlackAndWhite1", "Grayscale8", "RGB24"};
 constexpr int resolutions[] = {75, 150, 300};
@@ -29,8 +29,8 @@ enum class presence : std::uint8_t {
     always,           // as its default, if the client leaves it out
     always_insisted,  // then the default carries "MustHonor"
     optional,
-    unless_size_is_detected,  // these two exclude what is automatic
-    unless_exposure_is_automatic,
+    unless_size_is_detected,       // as `always`, but not written beside "DocumentSizeAutoDetect"
+    unless_exposure_is_automatic,  // the same beside "AutoExposure"
 };
 
 struct element_row {
@@ -51,10 +51,10 @@ constexpr element_row rows[] = {
     {"", "InputSource", {.keywords = input_sources, .preset = wsd_platen}},
     {"", "FilmScanMode", {.keywords = film_scan_modes}, presence::optional},
     {"", "ContentType", {.keywords = content_types, .preset = photo}},
-    {"", "InputSize/DocumentSizeAutoDetect", {.keywords = not_supported}, presence::optional},
+    {"", "InputSize/DocumentSizeAutoDetect", {.keywords = only_false}, presence::optional},
     {"", "InputSize/InputMediaSize/Width", {.min = 0, .max = max_width, .preset = max_width}, presence::unless_size_is_detected},
     {"", "InputSize/InputMediaSize/Height", {.min = 0, .max = max_height, .preset = max_height}, presence::unless_size_is_detected},
-    {"", "Exposure/AutoExposure", {.keywords = not_supported}, presence::optional},
+    {"", "Exposure/AutoExposure", {.keywords = only_false}, presence::optional},
     {"", "Exposure/ExposureSettings/Contrast", {.min = -1000, .max = 1000}, presence::unless_exposure_is_automatic},
     {"", "Exposure/ExposureSettings/Brightness", {.min = -1000, .max = 1000}, presence::unless_exposure_is_automatic},
     {"", "Exposure/ExposureSettings/Sharpness", {.min = -100, .max = 100}, presence::unless_exposure_is_automatic},
@@ -164,8 +164,10 @@ public:
 private:
     void close_down_to(std::size_t count)
     {
-        for (; open_.size() > count; open_.pop_back())
+        while (open_.size() > count) {
             out_.end(open_.back());
+            open_.pop_back();
+        }
     }
 
     xml_writer &out_;

@@ -32,8 +32,8 @@ public:
     bool begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
                scanvar_owner settings);
     void cancel_job(std::uint32_t job_id);
-    // Whether the next job may begin. Pages whose client seems to have gone make room for it.
-    bool is_free();
+    // Gives up pages whose client seems to have gone. Returns whether the next job may begin.
+    bool make_room();
 
     // --- the application's thread
 
@@ -44,12 +44,12 @@ private:
     void granted(const job_resources &grant) override;
     void page_size(const scan_page_size &size) override;
     void page_begins() override;
-    void rows(scan_rows rows) override { check(image_.add_rows(rows)); }
+    void rows(scan_rows rows) override { fail_unless(image_.add_rows(rows)); }
     void page_ends() override;
     void ended(scan_end how) override;
     void interrupted() override { details_->pages.end(scan_end::cancelled); }
 
-    void check(bool is_good);
+    void fail_unless(bool is_good);
 
     tx_mutex lock_{.name = "wsd_scanapp", .inherit = true};
     std::uint32_t job_id_ = 0;  // until its pages have been fetched
@@ -97,7 +97,7 @@ void wsd_application::cancel_job(std::uint32_t job_id)
     details_->pages.abandon(scan_end::cancelled);
 }
 
-bool wsd_application::is_free()
+bool wsd_application::make_room()
 {
     mutex_guard guard{lock_};
     if (has_unread_pages() && !details_->has_delivered &&
@@ -136,20 +136,23 @@ int pages_wanted(const wsd_scan_ticket &requested)
 void wsd_application::page_begins()
 {
     int wanted = pages_wanted(details_->requested);
-    if (wanted == 0 || pages_begun_++ < wanted)
-        return check(image_.begin_page());
-    details_->pages.end(scan_end::completed);
-    cancel();
+    if (wanted != 0 && pages_begun_ >= wanted) {
+        details_->pages.end(scan_end::completed);
+        cancel();
+        return;
+    }
+    ++pages_begun_;
+    fail_unless(image_.begin_page());
 }
 
 void wsd_application::page_ends()
 {
     WSD_LOG(LOG_DEBUG, "%s: t=%d MSG_SCAN_PAGEEND\n", __func__, tx_time_get());
-    check(image_.end_page());
+    fail_unless(image_.end_page());
 }
 
 // The page queue takes nothing more once it has ended, or when memory is short.
-void wsd_application::check(bool is_good)
+void wsd_application::fail_unless(bool is_good)
 {
     if (!is_good)
         fail(details_->pages.has_ended() ? SCANERR_NONE : SCANERR_OUT_OF_MEMORY);
@@ -174,25 +177,18 @@ struct outcome {
     wsd_scanto_status scanto;
 };
 
-constexpr outcome is_complete{wsd_state::completed, wsd_reason::job_completed_successfully,
-                              wsd_scanto_status::completed};
-constexpr outcome is_cancelled{wsd_state::canceled, wsd_reason::none, wsd_scanto_status::cancelled};
-constexpr outcome has_failed{wsd_state::aborted, wsd_reason::scanner_stopped,
-                             wsd_scanto_status::aborted};
-constexpr outcome was_not_fetched{wsd_state::aborted, wsd_reason::job_timed_out,
-                                  wsd_scanto_status::timed_out};
-
-const outcome &judge(scan_end scanner, scan_end pages)
+outcome judge(scan_end scanner, scan_end pages)
 {
     if (scanner == scan_end::failed)
-        return has_failed;
+        return {wsd_state::aborted, wsd_reason::scanner_stopped, wsd_scanto_status::aborted};
     switch (pages) {
     case scan_end::completed:
-        return is_complete;
-    case scan_end::failed:
-        return was_not_fetched;
+        return {wsd_state::completed, wsd_reason::job_completed_successfully,
+                wsd_scanto_status::completed};
+    case scan_end::failed:  // nobody fetched them
+        return {wsd_state::aborted, wsd_reason::job_timed_out, wsd_scanto_status::timed_out};
     default:
-        return is_cancelled;
+        return {wsd_state::canceled, wsd_reason::none, wsd_scanto_status::cancelled};
     }
 }
 
@@ -203,10 +199,10 @@ void wsd_application::look_after_pages()
     details_->pages.give_up_if_unread();
     if (!details_->pages.is_used_up())
         return;
-    const outcome &end = judge(scanner_end_, details_->pages.take(TX_NO_WAIT).how);
+    const outcome end = judge(scanner_end_, details_->pages.take(TX_NO_WAIT).how);
     wsd_end_job(job_id_, end.state, end.reason);
     wsd_scan_post_job_end(job_id_);
-    if (&end == &was_not_fetched) {
+    if (end.scanto == wsd_scanto_status::timed_out) {
         WSD_LOG(LOG_INFO, "wsd 60s time out!!!!\n");
         wsd_scan_status_notify(WSDSCAN_COMMUNICATION_ERR);
         tx_thread_sleep(panel_ticks);
@@ -238,6 +234,11 @@ void wsd_scanapp_task(std::uintptr_t)
 
 }  // namespace
 
+std::shared_ptr<wsd_scan_details> wsd_scan_details_of(const wsd_job &job)
+{
+    return std::static_pointer_cast<wsd_scan_details>(job.details);
+}
+
 void wsd_scanapp_init()
 {
     tx_queue_create(app.queue, "WSD_scanapp", message_words, app.storage, sizeof app.storage);
@@ -248,9 +249,9 @@ void wsd_scanapp_init()
     threads_start(app.thread, "WSD_ScanApp", wsd_scanapp_task, {.stack_size = 6144});
 }
 
-bool wsd_scanapp_is_ready()
+bool wsd_scanapp_make_room()
 {
-    return scanman_ask_for_job() && app.scan->is_free();  // gives up no page in vain
+    return scanman_ask_for_job() && app.scan->make_room();  // gives up no page in vain
 }
 
 bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,

@@ -10,6 +10,8 @@
 #include "common/services/wsd/scan/wsd_scan_image.h"
 #include "common/services/wsd/scan/wsd_scan_settings.h"
 
+struct wsd_job;
+
 // What the scan service keeps with a job, in wsd_job::details.
 struct wsd_scan_details {
     wsd_scan_ticket requested, valid;
@@ -19,12 +21,15 @@ struct wsd_scan_details {
     bool has_delivered = false;  // a page has begun its way to the client
 };
 
-// Whether a new job may begin: the scanner takes one, and the last job's pages have been fetched.
-// When no client has begun to fetch them 2 s after the scan, the call gives them up, and a later
-// one returns true.
-bool wsd_scanapp_is_ready();
+// The job must be one of the scan service.
+std::shared_ptr<wsd_scan_details> wsd_scan_details_of(const wsd_job &job);
 
-// False: it isn't ready.
+// Returns whether a new job may begin: the scanner takes one, and the last job's pages have been
+// fetched. When no client has begun to fetch them 2 s after the scan, the call gives them up, and a
+// later one returns true.
+bool wsd_scanapp_make_room();
+
+// False: the last job isn't over yet, or memory is short.
 bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
                            scanvar_owner settings);
 

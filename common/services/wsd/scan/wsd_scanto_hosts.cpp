@@ -9,9 +9,11 @@
 
 namespace {
 
+constexpr wsd_handle host_list = 0;  // in place of a host: the hosts themselves are followed
+
 struct browse_t {
     wsd_handle browse;
-    wsd_handle host;  // whose services are followed; 0 for the hosts themselves
+    wsd_handle host;  // whose services are followed, or host_list
     wsd_browse_callback callback;
     const char *context;
 };
@@ -50,7 +52,7 @@ wsd_handle find_or_add_host(const std::string &ip_addr)
         return found->host;
     wsd_handle host = ++known.last_handle;
     known.hosts.insert(known.hosts.begin(), {host, ip_addr});
-    report(0, host, wsd_browse::added);
+    report(host_list, host, wsd_browse::added);
     return host;
 }
 
@@ -81,7 +83,7 @@ void remove(std::vector<wsd_scan_dest_t>::iterator destination)
     if (std::ranges::find(known.destinations, host, &wsd_scan_dest_t::host) ==
         known.destinations.end()) {
         std::erase_if(known.hosts, [=](const auto &each) { return each.host == host; });
-        report(0, host, wsd_browse::removed);
+        report(host_list, host, wsd_browse::removed);
     }
     report(host, service, wsd_browse::removed);
 }
@@ -137,7 +139,7 @@ wsd_handle wsd_scanto_host_browse_start(wsd_browse_callback callback, const char
     std::vector<wsd_handle> present;
     for (const wsd_scanto_host_t &each : known.hosts)
         present.push_back(each.host);
-    return start_browse(0, callback, context, present);
+    return start_browse(host_list, callback, context, present);
 }
 
 wsd_handle wsd_scanto_service_browse_start(wsd_handle host, wsd_browse_callback callback,
