@@ -44,9 +44,11 @@ mem_owner<smjob_job_entry> new_job(const smjob_job_ticket &ticket, smjob_status_
     if (!job || ticket.job_type == SMJOB_TYPE_PRINT)
         return job;
     job->scan = mem_owner<smjob_scan_job>{new (mem_system) smjob_scan_job};
-    if (!job->scan)
+    if (!job->scan) {
         SMJOB_LOG(LOG_ERR, "SMJOB: %s: Failed to allocate job context\n", __func__);
-    return job->scan ? std::move(job) : nullptr;
+        return nullptr;
+    }
+    return job;
 }
 
 std::uint32_t add_job(mem_owner<smjob_job_entry> job)
@@ -161,9 +163,13 @@ std::uint32_t smjob_add_document(std::uint32_t job_id, const smjob_doc_ticket *t
 int smjob_notify_recv_data_ready(std::uint32_t job_id)
 {
     locked_job job{job_id};
-    if (job && job->scan)
+    if (!job)
+        return SMJOB_FAIL;
+    if (job->scan) {
         SMJOB_LOG(LOG_ERR, "SMJOB: %s: invalid job type for job_id = %ld \n", __func__, job_id);
-    return job && !job->scan ? smjob_pif_notify_recv_data_ready(job_id) : SMJOB_FAIL;
+        return SMJOB_FAIL;
+    }
+    return smjob_pif_notify_recv_data_ready(job_id);
 }
 
 int smjob_cancel(std::uint32_t job_id)
@@ -190,8 +196,12 @@ void smjob_detach(std::uint32_t job_id)
         job->user = nullptr;
         if (job->scan)
             return;
-        job->receive_error |= !std::exchange(job->data_done, true);
-        job->has_lost_host |= !http_listener_has_client(job->host);
+        if (!job->data_done) {
+            job->data_done = true;
+            job->receive_error = true;
+        }
+        if (!http_listener_has_client(job->host))
+            job->has_lost_host = true;
         if (job_id != smjob_pif_get_cur_job_id()) {
             if (!job->is_finished()) {
                 smjob_mgr_set_status(
@@ -281,9 +291,9 @@ void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client)
 bool smjob_tell_lost_host(std::uint32_t job_id, const tm_sockaddr &client)
 {
     locked_job job{job_id};
-    if (!job || job->job_status.state == SMJOB_STATE_COMPLETED ||
-        !std::exchange(job->has_lost_host, false))
+    if (!job || job->job_status.state == SMJOB_STATE_COMPLETED || !job->has_lost_host)
         return false;
+    job->has_lost_host = false;
     std::erase(job->watchers, client);
     job->told_of_failure = client;
     return true;

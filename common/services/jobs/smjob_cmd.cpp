@@ -27,6 +27,7 @@ int with_arguments(int argc, char **argv)
     return argc == count + 1 ? run(argv[0], argv + 1) : CMD_USAGE_ERROR;
 }
 
+// Runs one action after the other. Their lines don't name the command.
 template <void (*...actions)()>
 int without_arguments(int argc, char **)
 {
@@ -40,11 +41,14 @@ int without_arguments(int argc, char **)
 
 smjob_type_t parse_type(std::string_view word)
 {
-    for (int type = SMJOB_TYPE_PRINT; const char *name : {"PRINT", "SCAN", "FAXIN", "FAXOUT"}) {
-        if (word == name)
-            return static_cast<smjob_type_t>(type);
-        ++type;
-    }
+    if (word == "PRINT")
+        return SMJOB_TYPE_PRINT;
+    if (word == "SCAN")
+        return SMJOB_TYPE_SCAN;
+    if (word == "FAXIN")
+        return SMJOB_TYPE_FAXIN;
+    if (word == "FAXOUT")
+        return SMJOB_TYPE_FAXOUT;
     return SMJOB_TYPE_UNSPECIFIED;
 }
 
@@ -235,8 +239,9 @@ std::uint32_t create_debug_job(smjob_type_t type, std::uint32_t event_mask)
 {
     smjob_job_ticket ticket;
     smjob_get_default_ticket(type, &ticket);
-    dbg_sprintf(ticket.job_name, "%s_%lu", "smjob_debug_job", jobs_created);
-    dbg_sprintf(ticket.originating_user_name, "%s_%lu", "smjob_debug_user", jobs_created++);
+    dbg_sprintf(ticket.job_name, "smjob_debug_job_%lu", jobs_created);
+    dbg_sprintf(ticket.originating_user_name, "smjob_debug_user_%lu", jobs_created);
+    ++jobs_created;
     smjob_cmd_dump_ticket(ticket);
     return smjob_create(&ticket, status_func_CB_dbg, event_mask, nullptr);
 }
@@ -283,7 +288,7 @@ int cancel_current(const char *name, char **)
 {
     std::uint32_t job_id = smjob_pif_get_cur_job_id();
     if (job_id == 0) {
-        cmd_printf("%s ERROR : Invalid current jobid = %s \n", name, "0");
+        cmd_printf("%s ERROR : Invalid current jobid = 0 \n", name);
         return CMD_ERROR;
     }
     cmd_printf(cancel(job_id) ? "%s: Successfully cancelled current job \n"
@@ -331,7 +336,7 @@ int print_test(const char *name, char **arguments)
 {
     test_file file;
     int error;
-    dbg_snprintf(file.path, sizeof file.path, "%s/%s", "/tmp", arguments[0]);
+    dbg_snprintf(file.path, sizeof file.path, "/tmp/%s", arguments[0]);
     bool is_jpeg = is_jpeg_file(name, arguments[0]);
     file.descriptor = ufs_open(&error, file.path, UFS_READ_ONLY);
     if (file.descriptor < 0) {

@@ -10,7 +10,6 @@
 #include "common/services/jobs/smjob_pif.h"
 
 #include <string_view>
-#include <utility>
 
 #include "common/base/observer/observer.h"
 #include "common/base/threads/threads.h"
@@ -123,7 +122,8 @@ void abort_job(smjob_reason_t reason)
     end_job(SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_ABORTED_BY_SYSTEM, reason});
 }
 
-void abort_job(net_io_job_end_reason_t end)
+// A document that may come again doesn't end its job when it is interrupted.
+void interrupt_or_abort_job(net_io_job_end_reason_t end)
 {
     const smjob_job_entry &job = *pif.cur_session.job;
     pif.cur_session.is_interrupted = end == NET_IO_JOB_END_INTERRUPTED && !job.cancel_requested &&
@@ -220,7 +220,7 @@ void pif_job_event_notify_CB_func(net_io_job_event_t event, net_io_job *channel_
     case NET_IO_JOB_EVENT_ABORTED:
         SMJOB_LOG(LOG_INFO, "SMJOBPIF: %s - aborted with event: %s\n", __func__,
                   job_event_names[event]);
-        return abort_job(net_io_job_get_end_reason(channel_job));
+        return interrupt_or_abort_job(net_io_job_get_end_reason(channel_job));
     case NET_IO_JOB_EVENT_CANCELED:
         return end_job(SMJOB_STATE_CANCELED, {SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE});
     case NET_IO_JOB_EVENT_SHEET_COMPLETED:
@@ -282,7 +282,7 @@ void on_data_read()
     if (pif.cur_session.job_started)
         return;
     if (sys_job_mgr_is_shutting_down())
-        return abort_job(NET_IO_JOB_END_INTERRUPTED);
+        return interrupt_or_abort_job(NET_IO_JOB_END_INTERRUPTED);
     SMJOB_LOG(LOG_INFO,
               "SMJOBPIF: %s %08x session goes inactive without job start, abort and indicate "
               "unsupported doc format\n",
@@ -420,8 +420,9 @@ int smjob_pif_cancel_job()
     if (!smjob_pif_is_busy())
         return SMJOB_FAIL;
     smjob_job_entry &job = *pif.cur_session.job;
-    if (std::exchange(job.cancel_requested, true))
+    if (job.cancel_requested)
         return SMJOB_OK;
+    job.cancel_requested = true;
     // With "job-canceled-by-user" here, CUPS would take the cancel for its own.
     smjob_mgr_set_status(job, SMJOB_STATE_PROCESSING,
                          {SMJOB_STATE_REASON_PROCESSING_TO_STOP_POINT});
@@ -438,8 +439,10 @@ int smjob_pif_notify_recv_data_ready(std::uint32_t job_id)
                   __func__);
         return SMJOB_FAIL;
     }
-    if (!std::exchange(pif.cur_session.data_was_announced, true))
-        post(SMJOB_PIF_MSG_RECV_DATA_PENDING);
+    if (pif.cur_session.data_was_announced)
+        return SMJOB_OK;
+    pif.cur_session.data_was_announced = true;
+    post(SMJOB_PIF_MSG_RECV_DATA_PENDING);
     return SMJOB_OK;
 }
 

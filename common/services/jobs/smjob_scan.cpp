@@ -20,6 +20,13 @@ std::uint32_t to_ticks(std::int32_t timeout_ms)
                           : static_cast<std::uint32_t>(timeout_ms) / TX_MSEC_PER_TICK;
 }
 
+void end_job_when_fetched(std::uint32_t job_id)
+{
+    mutex_guard guard{smjob_lock};
+    if (smjob_job_entry *job = find_scan_job(job_id))
+        smjob_scan_end_when_fetched(*job);
+}
+
 }  // namespace
 
 std::shared_ptr<page_queue> smjob_scan_pages(std::uint32_t job_id)
@@ -86,11 +93,12 @@ bool smjob_scan_end_when_fetched(smjob_job_entry &job)
     pages.give_up_if_unread();
     if (!pages.is_used_up())
         return false;
-    if (pages.take(TX_NO_WAIT).how == scan_end::completed)
+    page_piece job_end = pages.take(TX_NO_WAIT);
+    if (job_end.how == scan_end::completed)
         smjob_mgr_set_status(job, SMJOB_STATE_COMPLETED, {});
     else
         smjob_mgr_set_status(job, SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_DOC_TIMEOUT_ERROR});
-    return job.is_finished();
+    return true;
 }
 
 // --- the reader
@@ -112,23 +120,16 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
         scan = job->scan;
     }
     page_piece piece = scan->pages.take(to_ticks(timeout_ms));
-    if (piece.kind == page_piece::page_end) {
-        mutex_guard guard{smjob_lock};
-        if (smjob_job_entry *job = find_scan_job(job_id))
-            smjob_scan_end_when_fetched(*job);
-    }
-    switch (piece.kind) {
-    case page_piece::nothing:
+    if (piece.kind == page_piece::nothing)
         return SMJOB_WOULD_BLOCK;
-    case page_piece::data:
-    case page_piece::page_end:
-        if (piece.kind == page_piece::page_end)
-            SMJOB_LOG(LOG_DEBUG, "SMJOB: %s: got EOF (end of page)\n", __func__);
+    if (piece.kind == page_piece::page_end) {
+        end_job_when_fetched(job_id);
+        SMJOB_LOG(LOG_DEBUG, "SMJOB: %s: got EOF (end of page)\n", __func__);
+    }
+    if (piece.kind != page_piece::job_end) {
         *data = piece.bytes.release();
         *length = static_cast<std::int32_t>(piece.length);
         return SMJOB_OK;
-    case page_piece::job_end:
-        break;
     }
     if (piece.how != scan_end::completed) {
         SMJOB_LOG(LOG_DEBUG, "SMJOB: %s: got ABORT\n", __func__);

@@ -14,6 +14,7 @@ tx_mutex smjob_lock{.name = "smjob", .inherit = true};
 
 namespace {
 
+// The job table.
 struct {
     smjob_job_entry *job_entry_list[smjob_slots] = {};
     ATLISTENTRY history;
@@ -41,8 +42,9 @@ bool is_free(const smjob_job_entry *occupant)
 
 std::uint32_t take_document_id()
 {
-    std::uint32_t &next = g_smjob_active_stack.next_doc_id;
-    return std::exchange(next, next < MAX_DOC_ID_VALUE ? next + 1 : INITIAL_DOC_ID_VALUE);
+    std::uint32_t id = g_smjob_active_stack.next_doc_id;
+    g_smjob_active_stack.next_doc_id = id < MAX_DOC_ID_VALUE ? id + 1 : INITIAL_DOC_ID_VALUE;
+    return id;
 }
 
 // Returns the next id whose slot is free. There must be a free slot.
@@ -156,7 +158,9 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
     std::uint32_t id = smjob_mgr_get_next_free_index();
     smjob_job_entry &job = *added.release();
     job.created = tx_time_get();
-    mem_delete(std::exchange(slot_of(id), &job));
+    smjob_job_entry *finished_scan = slot_of(id);
+    slot_of(id) = &job;
+    mem_delete(finished_scan);
     if (job.scan) {
         job.job_status = {.job_id = id, .state = SMJOB_STATE_PENDING};
         return id;
@@ -180,7 +184,8 @@ void smjob_mgr_drop_document(smjob_job_entry &job)
 {
     job.sm_doc.reset();
     job.job_status.num_documents = 0;
-    job.data_done = job.receive_error = false;
+    job.data_done = false;
+    job.receive_error = false;
     smjob_mgr_await_document(job);
     smjob_mgr_set_status(
         job, SMJOB_STATE_PENDING_HELD,
@@ -224,17 +229,25 @@ void smjob_mgr_set_status(smjob_job_entry &job, smjob_state_t state, smjob_reaso
     std::ranges::fill(status.reasons, SMJOB_STATE_REASON_UNKNOWN);
     std::ranges::copy(reasons, status.reasons);
 
-    bool same_reasons = std::ranges::equal(status.reasons, before.reasons);
-    smjob_mgr_report(job, (state == before.state ? 0 : SMJOB_EVENT_STATE) |
-                              (same_reasons ? 0 : SMJOB_EVENT_STATE_REASONS));
+    std::uint32_t events = 0;
+    if (state != before.state)
+        events |= SMJOB_EVENT_STATE;
+    if (!std::ranges::equal(status.reasons, before.reasons))
+        events |= SMJOB_EVENT_STATE_REASONS;
+    smjob_mgr_report(job, events);
 }
 
 void smjob_mgr_set_counters(smjob_job_entry &job, std::uint32_t koctets, std::uint32_t sheets)
 {
-    bool same_koctets = std::exchange(job.job_status.koctets_processed, koctets) == koctets;
-    bool same_sheets = std::exchange(job.job_status.sheets_completed, sheets) == sheets;
-    smjob_mgr_report(job, (same_koctets ? 0 : SMJOB_EVENT_KOCTETS_PROCESSED) |
-                              (same_sheets ? 0 : SMJOB_EVENT_SHEETS_COMPLETED));
+    smjob_job_status &status = job.job_status;
+    std::uint32_t events = 0;
+    if (koctets != status.koctets_processed)
+        events |= SMJOB_EVENT_KOCTETS_PROCESSED;
+    if (sheets != status.sheets_completed)
+        events |= SMJOB_EVENT_SHEETS_COMPLETED;
+    status.koctets_processed = koctets;
+    status.sheets_completed = sheets;
+    smjob_mgr_report(job, events);
 }
 
 void smjob_mgr_report(const smjob_job_entry &job, std::uint32_t events)
@@ -283,8 +296,8 @@ bool smjob_scan_drop_unread_pages()
     mutex_guard guard{smjob_lock};
     bool has_more = false;
     for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
-        if (job && job->scan)
-            has_more |= !smjob_scan_end_when_fetched(*job);
+        if (job && job->scan && !smjob_scan_end_when_fetched(*job))
+            has_more = true;
     }
     return has_more;
 }

@@ -71,8 +71,8 @@ void add_sheets(request, const ipp_job &job, ipp_attr_grps &out)
     out.add_number(INTEGER, job.status.sheets_completed);
 }
 
-constexpr unsigned in_job_lists = 0x1;         // unless the request names others
-constexpr unsigned not_in_bad_requests = 0x2;  // which have done nothing to the job
+constexpr unsigned in_job_lists = 0x1;  // what Get-Jobs gives when the request names nothing
+constexpr unsigned not_after_bad_request = 0x2;
 
 struct job_attr {
     std::string_view name;
@@ -80,12 +80,12 @@ struct job_attr {
     unsigned flags = 0;
 };
 constexpr job_attr job_attr_req_tbl[] = {
-    {"job-uri", add_job_uri, in_job_lists | not_in_bad_requests},
-    {"job-id", add_job_id, in_job_lists | not_in_bad_requests},
+    {"job-uri", add_job_uri, in_job_lists | not_after_bad_request},
+    {"job-id", add_job_id, in_job_lists | not_after_bad_request},
     {"job-printer-uri", add_printer_uri},
     {"job-uuid", ipp_job_uuid_attr},
-    {"job-state", add_state, not_in_bad_requests},
-    {"job-state-reasons", add_state_reasons, not_in_bad_requests},
+    {"job-state", add_state, not_after_bad_request},
+    {"job-state-reasons", add_state_reasons, not_after_bad_request},
     {"job-name", add_name},
     {"job-originating-user-name", add_user_name},
     {"time-at-creation", add_no_time},
@@ -99,7 +99,7 @@ static_assert(std::size(job_attr_req_tbl) <= ipp_job_attr_set{}.size());
 
 bool ipp_job_attr_allowed(const job_attr &row, ipp_status status)
 {
-    return status != ipp_status::CLI_BAD_REQUEST || !(row.flags & not_in_bad_requests);
+    return status != ipp_status::CLI_BAD_REQUEST || !(row.flags & not_after_bad_request);
 }
 
 bool ipp_job_attr_is_requested(const job_attr &row, request req, const ipp_req_attrs &requested)

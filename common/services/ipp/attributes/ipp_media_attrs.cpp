@@ -76,7 +76,7 @@ struct tray_key {
     const char *unknown = "Not Set";
 };
 constexpr tray_key input_tray_keys[] = {
-    {"type=", OID_SM_INPUT_TRAY_TYPE, false, "other"},
+    {.key = "type=", .oid = OID_SM_INPUT_TRAY_TYPE, .unknown = "other"},
     {"maxcapacity=", OID_SM_INPUT_TRAY_MAX_CAPACITY},
     {"level=", OID_SM_INPUT_TRAY_LEVEL},
     {"unit=", OID_SM_INPUT_TRAY_UNIT},
@@ -85,8 +85,8 @@ constexpr tray_key input_tray_keys[] = {
     {"mediaweight=", OID_SM_INPUT_TRAY_MEDIA_WEIGHT},
     {"mediacolor=", OID_SM_INPUT_TRAY_MEDIA_COLOR},
     {"status=", OID_SM_INPUT_TRAY_STATUS},
-    {"mediafeed=", OID_SM_MEDIA_X_DIMENSION, true},
-    {"mediaxfeed=", OID_SM_MEDIA_Y_DIMENSION, true},
+    {.key = "mediafeed=", .oid = OID_SM_MEDIA_X_DIMENSION, .is_per_media = true},
+    {.key = "mediaxfeed=", .oid = OID_SM_MEDIA_Y_DIMENSION, .is_per_media = true},
 };
 constexpr tray_key output_tray_keys[] = {
     {"type=", OID_SM_OUTPUT_TRAY_TYPE},
@@ -109,6 +109,7 @@ bool ipp_tray_oid_value(oid_t oid, std::uint32_t index, char (&text)[tray_value_
     return oid_get_uint32(oid, index, &number) == 0 && dbg_sprintf(text, "%u", number) > 0;
 }
 
+// Adds the description of one tray.
 void _get_printer_tray(const char *kind, std::span<const tray_key> keys, std::uint32_t tray,
                        ipp_attr_grps &out)
 {

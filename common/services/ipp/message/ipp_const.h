@@ -36,6 +36,11 @@ enum class ipp_tag : std::uint8_t {
     MEMBER_ATTR_NAME = 0x4A,
 };
 
+constexpr bool ipp_is_delimiter(ipp_tag tag)
+{
+    return tag < ipp_tag::UNSUPPORTED;
+}
+
 enum class ipp_operation : std::uint16_t {
     PRINT_JOB = 0x0002,
     PRINT_URI = 0x0003,

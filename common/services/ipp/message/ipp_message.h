@@ -28,7 +28,10 @@ struct ipp_list {
 
     void append(Item *item)
     {
-        (last ? last->next : first) = item;
+        if (last)
+            last->next = item;
+        else
+            first = item;
         last = item;
     }
 

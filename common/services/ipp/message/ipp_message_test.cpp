@@ -34,10 +34,11 @@ struct parsed : ipp_attr_grps {
     ipp_read_result result;
 };
 
+// An attribute of that many collections, one within the other.
 std::string nested(int depth)
 {
     std::string value = integer("", 1);
-    while (--depth > 0)
+    for (int inner = 1; inner < depth; ++inner)
         value = collection("", member("m", value));
     return collection("c", member("m", value));
 }
@@ -65,40 +66,43 @@ TEST_F(IppMessage, is_written_as_it_was_read_and_leaves_the_document)
 
 TEST_F(IppMessage, is_refused_when_it_is_broken_or_too_large)
 {
-    std::string large = keyword("a", std::string(40'000, 'x'));
-    const std::pair<std::string, ipp_read_result> cases[] = {
-        {group + end, ok},
-        {group + nested(ipp_deepest_collection) + end, ok},
-        {group + keyword("a", "b"), cut_short},
-        {group + keyword("a", "b").substr(0, 6), cut_short},
-        {keyword("a", "no group") + end, malformed},
-        {group + keyword("", "no name") + end, malformed},
-        {group + attribute(BEG_COLLECTION, "open") + end, malformed},
-        {group + attribute(END_COLLECTION, "not open") + end, malformed},
-        {group + collection("c", keyword("named", "inside")) + end, malformed},
-        {group + nested(ipp_deepest_collection + 1) + end, too_large},
-        {group + large + large + end, too_large},
-        {std::string(70'000, '\1'), too_large},
+    std::string large = keyword("a", std::string(ipp_largest_attr_section / 2, 'x'));
+    std::string endless_groups(ipp_largest_attr_section + 1, group[0]);
+    const struct {
+        const char *what;
+        std::string section;
+        ipp_read_result expected;
+    } cases[] = {
+        {"an empty group", group + end, ok},
+        {"the deepest collection", group + nested(ipp_deepest_collection) + end, ok},
+        {"no end", group + keyword("a", "b"), cut_short},
+        {"half a value", group + keyword("a", "b").substr(0, 6), cut_short},
+        {"no group", keyword("a", "b") + end, malformed},
+        {"no name", group + keyword("", "b") + end, malformed},
+        {"an open collection", group + attribute(BEG_COLLECTION, "c") + end, malformed},
+        {"only a collection's end", group + attribute(END_COLLECTION, "c") + end, malformed},
+        {"a name in a collection", group + collection("c", keyword("a", "b")) + end, malformed},
+        {"too deep a collection", group + nested(ipp_deepest_collection + 1) + end, too_large},
+        {"too much text", group + large + large + end, too_large},
+        {"too many groups", endless_groups, too_large},
     };
-    for (int i = 0; const auto &[section, expected] : cases)
-        EXPECT_EQ(parsed{section}.result, expected) << "case " << i++;
+    for (const auto &[what, section, expected] : cases)
+        EXPECT_EQ(parsed{section}.result, expected) << what;
 }
 
 TEST_F(IppMessage, gives_values_only_of_the_type_that_is_asked_for)
 {
-    parsed message{
-        group +
-        attribute(NAME_WITH_LANGUAGE, "user", big_endian(2, 2) + "de" + big_endian(3, 2) + "Eva") +
-        attribute(NAME_WITH_LANGUAGE, "lying", big_endian(9, 2) + "de") +
-        attribute(ENUM, "enum", big_endian(3, 4)) + attribute(BOOLEAN, "two", "\2") +
-        attribute(INTEGER, "short", "\1") + end};
+    parsed message{group + attribute(NAME_WITH_LANGUAGE, "user", counted("de") + counted("Eva")) +
+                   attribute(NAME_WITH_LANGUAGE, "cut-short", counted("de").substr(0, 3)) +
+                   attribute(ENUM, "enum", big_endian(3, 4)) + attribute(BOOLEAN, "two", "\2") +
+                   attribute(INTEGER, "short", "\1") + end};
     std::string_view text;
     std::uint32_t number;
     bool flag;
     EXPECT_EQ(ipp_get_string_value(message, "user", &text), IPP_OK);
     EXPECT_EQ(text, "Eva");
     EXPECT_EQ(ipp_get_string_value(message, "user", &text, 2), IPP_VALUE_TOO_LONG);
-    EXPECT_EQ(ipp_get_string_value(message, "lying", &text), IPP_WRONG_SYNTAX);
+    EXPECT_EQ(ipp_get_string_value(message, "cut-short", &text), IPP_WRONG_SYNTAX);
     EXPECT_EQ(ipp_get_string_value(message, "enum", &text), IPP_WRONG_SYNTAX);
     EXPECT_EQ(ipp_get_int_value(message, "enum", &number), IPP_WRONG_SYNTAX);
     EXPECT_EQ(ipp_get_int_value(message, "short", &number), IPP_WRONG_SYNTAX);

@@ -30,7 +30,12 @@ public:
     byte_span counted_bytes() { return bytes(byte_reader{bytes(length_size)}.be16()); }
 
     ipp_read_result result() const { return result_; }
-    void fail(ipp_read_result why) { result_ = result_ == ok ? why : result_; }
+    // The first failure counts.
+    void fail(ipp_read_result why)
+    {
+        if (result_ == ok)
+            result_ = why;
+    }
 
 private:
     byte_span bytes(std::uint32_t count)
@@ -69,7 +74,10 @@ void ipp_parse_attr(section_reader &in, ipp_tag tag, int &depth, ipp_attr_grps &
     const ipp_attr_grp *group = message.groups().last;
     std::string_view name = as_text(in.counted_bytes());
     bool has_a_place = group && (name.empty() ? group->attr.last != nullptr : depth == 0);
-    depth += (tag == ipp_tag::BEG_COLLECTION) - (tag == ipp_tag::END_COLLECTION);
+    if (tag == ipp_tag::BEG_COLLECTION)
+        ++depth;
+    else if (tag == ipp_tag::END_COLLECTION)
+        --depth;
     if (!has_a_place || depth < 0)
         return in.fail(malformed);
     if (depth > ipp_deepest_collection)
@@ -128,7 +136,7 @@ ipp_read_result ipp_read_attr_section(const ipp_reader &reader, ipp_attr_grps *m
     section_reader in{reader};
     int depth = 0;
     for (ipp_tag tag = in.tag(); in.result() == ok; tag = in.tag()) {
-        if (tag >= ipp_tag::UNSUPPORTED)
+        if (!ipp_is_delimiter(tag))
             ipp_parse_attr(in, tag, depth, *message);
         else if (depth != 0)
             return malformed;

@@ -15,10 +15,16 @@ inline std::string delimiter(ipp_tag tag)
     return {static_cast<char>(tag)};
 }
 
+// A text behind its length, as names and values are sent.
+inline std::string counted(const std::string &text)
+{
+    return big_endian(text.size(), 2) + text;
+}
+
 // Without a name, a further value of the attribute before it.
 inline std::string attribute(ipp_tag tag, const std::string &name, const std::string &data = {})
 {
-    return delimiter(tag) + big_endian(name.size(), 2) + name + big_endian(data.size(), 2) + data;
+    return delimiter(tag) + counted(name) + counted(data);
 }
 
 inline std::string keyword(const std::string &name, const std::string &text)
@@ -75,19 +81,21 @@ struct ipp_answer {
     explicit ipp_answer(std::string_view body)
     {
         byte_reader in{as_byte_span(body)};
-        in.skip(2);
+        in.be16();  // the version
         status = ipp_status{in.be16()};
-        in.skip(4);
+        in.be32();  // the request's id
         std::string prefix, name;
-        for (ipp_tag tag; (tag = ipp_tag{in.u8()}) != ipp_tag::END_OF_ATTRIBUTES && !in.failed();) {
-            if (tag < ipp_tag::UNSUPPORTED) {  // no value: a group begins
+        for (ipp_tag tag{in.u8()}; tag != ipp_tag::END_OF_ATTRIBUTES && !in.failed();
+             tag = ipp_tag{in.u8()}) {
+            if (ipp_is_delimiter(tag)) {
                 prefix = tag == ipp_tag::UNSUPPORTED_ATTRIBUTES ? "!" : "";
                 continue;
             }
             if (std::string_view next = in.text(in.be16()); !next.empty())
                 name = prefix + std::string{next};
             std::string &text = values[name];
-            text += text.empty() ? "" : " ";
+            if (!text.empty())
+                text += ' ';
             text += to_text(tag, in.nested(in.be16()));
         }
         if (in.failed() || in.left() > 0)
