@@ -6,11 +6,14 @@
 
 #include "common/base/bytes/byte_writer.h"
 
+constexpr std::size_t urf_page_header_size = 32;
+constexpr unsigned urf_page_rows = 1748;
+
 // URF pages of A6 at 300 dpi, each with a black bar whose height in rows tells it from others.
 inline std::string urf_page(unsigned bar_rows = 20)
 {
-    constexpr unsigned width = 1240, height = 1748, dpi = 300, top = 100;
-    std::array<std::uint8_t, 32> header{};
+    constexpr unsigned width = 1240, height = urf_page_rows, dpi = 300, top = 100;
+    std::array<std::uint8_t, urf_page_header_size> header{};
     byte_writer out{header};
     out.bytes(std::array<std::uint8_t, 4>{8, 0, 1, 4});  // 8-bit grey, one side, normal quality
     out.fill(8);

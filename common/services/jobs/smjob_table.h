@@ -118,5 +118,5 @@ enum class smjob_list : std::uint8_t { print_queue, history };
 // The job behind `job` in that list, or the first one for null.
 smjob_job_entry *smjob_mgr_next_job(smjob_list list, const smjob_job_entry *job);
 
-// Until the job's deadline.
+// Seconds until the job's deadline; 0 once it has passed.
 std::uint32_t smjob_mgr_seconds_left(const smjob_job_entry &job);

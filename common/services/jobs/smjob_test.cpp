@@ -12,6 +12,7 @@
 #include "common/services/jobs/smjob_table.h"
 #include "common/services/jobs/values/smjob_values.h"
 #include "testing/command.h"
+#include "testing/kernel_start.h"
 #include "testing/printer_fixture.h"
 
 using namespace testing;
@@ -31,14 +32,15 @@ std::uint32_t create_bare_job()
     return smjob_create(&ticket, nullptr, 0, nullptr);
 }
 
-// "state reason reason", or nothing for an unknown job. The state is the number of an
-// smjob_state_t.
+// "state reason reason", or nothing for an unknown job. The state is an smjob_state_t without its
+// "SMJOB_STATE_".
 std::string status_of(std::uint32_t job_id)
 {
     smjob_job_status status;
     if (smjob_get_status(job_id, &status) != SMJOB_OK)
         return {};
-    std::string text = std::to_string(status.state);
+    constexpr std::string_view prefix = "SMJOB_STATE_";
+    std::string text{std::string_view{smjob_name(status.state)}.substr(prefix.size())};
     for (std::uint32_t i = 0; i < status.num_reasons; ++i)
         text += std::string{" "} + smjob_get_reason_keyword(status.reasons[i]);
     return text;
@@ -91,20 +93,21 @@ protected:
     }
 };
 
-const std::string completed = "9 job-completed-successfully";
-const std::string canceled = "7 job-canceled-by-user";
+const std::string completed = "COMPLETED job-completed-successfully";
+const std::string canceled = "CANCELED job-canceled-by-user";
 
 TEST_F(NetworkJobs, print_in_the_order_of_their_documents)
 {
     job first, second;
     EXPECT_EQ(second.id, first.id + 1);
-    EXPECT_EQ(status_of(first.id), "4 job-data-insufficient");
+    EXPECT_EQ(status_of(first.id), "PENDING_HELD job-data-insufficient");
     second.submit(urf_document(2));
     first.submit();
     EXPECT_EQ(outcome(second.id), completed);
     EXPECT_EQ(sheets.size(), 2u);
     EXPECT_EQ(outcome(first.id), completed);
-    EXPECT_THAT(first.told, ElementsAre("3 job-queued", "5 job-printing", completed));
+    EXPECT_THAT(first.told,
+                ElementsAre("PENDING job-queued", "PROCESSING job-printing", completed));
 
     smjob_job_status status;
     smjob_get_status(second.id, &status);
@@ -120,12 +123,13 @@ TEST_F(NetworkJobs, end_as_their_data_deserves)
         job::ending then;
         std::string expected;
     } cases[] = {
-        {"unknown", job::ends, "8 aborted-by-system unsupported-document-format"},
-        {urf_document().substr(0, 99), job::ends, "8 aborted-by-system document-format-error"},
+        {"unknown", job::ends, "ABORTED aborted-by-system unsupported-document-format"},
+        {urf_document().substr(0, 99), job::ends,
+         "ABORTED aborted-by-system document-format-error"},
         {urf_document(), job::ends, completed},
-        {urf_document(), job::breaks, "9 job-completed-with-errors"},
-        {urf_document(), job::stays_silent, "9 job-completed-with-errors"},
-        {"UNI", job::breaks, "8 aborted-by-system submission-interrupted"},
+        {urf_document(), job::breaks, "COMPLETED job-completed-with-errors"},
+        {urf_document(), job::stays_silent, "COMPLETED job-completed-with-errors"},
+        {"UNI", job::breaks, "ABORTED aborted-by-system submission-interrupted"},
     };
     for (const auto &each : cases) {
         job sent;
@@ -140,7 +144,7 @@ TEST_F(NetworkJobs, that_pause_make_way_for_those_that_wait)
     silent.submit(urf_header(2) + urf_page(), job::stays_silent);
     next.submit();
     EXPECT_EQ(outcome(next.id), completed);
-    EXPECT_EQ(status_of(silent.id), "8 aborted-by-system submission-interrupted");
+    EXPECT_EQ(status_of(silent.id), "ABORTED aborted-by-system submission-interrupted");
 
     // All pages have come, but not the end of the data.
     job whole, last;
@@ -158,7 +162,8 @@ TEST_F(NetworkJobs, stop_without_paper_and_go_on)
     order("load a4 0");
     job sent;
     sent.submit();
-    ASSERT_TRUE(wait_until([&] { return status_of(sent.id) == "6 printer-stopped"; }));
+    ASSERT_TRUE(
+        wait_until([&] { return status_of(sent.id) == "PROCESSING_STOPPED printer-stopped"; }));
     order("load auto");
     EXPECT_EQ(outcome(sent.id), completed);
     EXPECT_EQ(sheets.size(), 1u);
@@ -166,24 +171,31 @@ TEST_F(NetworkJobs, stop_without_paper_and_go_on)
 
 TEST_F(NetworkJobs, can_be_cancelled_at_every_stage)
 {
-    // Each time the test yields the core, the job goes one step further. For that, the test has the
-    // priority of the job's threads. In the last four rounds the printer goes on for 6 to 12 s.
-    for (int turns = 0; turns < 12; ++turns) {
+    auto cancel_after = [&](auto let_job_go_on) {
+        // With the priority of the job's threads, so that the test can yield the core to them.
         unsigned priority;
         tx_thread_priority_change(*tx_thread_identify(), thread_needs{}.priority, &priority);
         job sent;
         sent.submit(urf_header(2) + urf_page(), job::stays_silent);
-        for (int i = 0; i < turns; ++i) {
-            if (turns < 8)
-                tx_thread_relinquish();
-            else
-                board.run_for(turns * 100ms);
-        }
+        let_job_go_on();
         EXPECT_NE(smjob_cancel(sent.id), SMJOB_FAIL);
         smjob_cancel(sent.id);
-        EXPECT_EQ(outcome(sent.id), canceled) << turns;
+        EXPECT_EQ(outcome(sent.id), canceled);
         EXPECT_EQ(sent.told.back(), canceled);
-        EXPECT_THAT(sent.told, Not(Contains(AllOf(StartsWith("5"), HasSubstr("by-user")))));
+        EXPECT_THAT(sent.told,
+                    Not(Contains(AllOf(StartsWith("PROCESSING "), HasSubstr("by-user")))));
+    };
+    // Each time the test yields the core, the job goes one step further.
+    for (int steps = 0; steps < 8; ++steps) {
+        SCOPED_TRACE(steps);
+        cancel_after([=] {
+            for (int i = 0; i < steps; ++i)
+                tx_thread_relinquish();
+        });
+    }
+    for (std::chrono::seconds time : {6s, 8s, 10s, 12s}) {
+        SCOPED_TRACE(time.count());
+        cancel_after([&] { board.run_for(time); });
     }
     job next;
     next.submit();
@@ -204,7 +216,7 @@ TEST_F(NetworkJobs, wait_for_a_creator_that_wants_to_be_asked)
 
     board.run_for(1s);
     smjob_detach(gone.id);
-    EXPECT_EQ(outcome(gone.id), "8 aborted-by-system submission-interrupted");
+    EXPECT_EQ(outcome(gone.id), "ABORTED aborted-by-system submission-interrupted");
     EXPECT_EQ(gone.data, urf_document());
 }
 
@@ -230,29 +242,35 @@ TEST_F(NetworkJobs, without_documents_keep_others_out_for_ten_seconds_at_most)
     EXPECT_EQ(create_bare_job(), 0u);
     board.run_for(10s);
     EXPECT_NE(create_bare_job(), 0u);
-    EXPECT_EQ(status_of(oldest), "7 job-canceled-at-device");
-    EXPECT_THAT(status_of(second), StartsWith("4 ")) << "one makes room for one";
+    EXPECT_EQ(status_of(oldest), "CANCELED job-canceled-at-device");
+    EXPECT_THAT(status_of(second), StartsWith("PENDING_HELD ")) << "one makes room for one";
     board.run_for(std::chrono::seconds{smjob_multiple_operation_timeout_s - 10});
     EXPECT_TRUE(smjob_job_slot_available());
-    EXPECT_EQ(status_of(second), "7 job-canceled-at-device");
+    EXPECT_EQ(status_of(second), "CANCELED job-canceled-at-device");
 }
 
 TEST_F(NetworkJobs, leave_a_bounded_history_with_the_newest)
 {
     auto history = [] {
         std::vector<std::uint32_t> ids;
-        for (std::uint32_t id = 0; (id = smjob_get_next_print_job(id)) != 0;)
+        std::uint32_t id = smjob_get_next_print_job(0);
+        while (id != 0) {
             ids.push_back(id);
+            id = smjob_get_next_print_job(id);
+        }
         return ids;
     };
     std::uint32_t unfinished = create_bare_job(), newest = 0;
-    for (int i = 0; i < smjob_history_most + 50; ++i)
-        smjob_cancel(newest = create_bare_job());
+    for (int i = 0; i < smjob_history_most + 50; ++i) {
+        newest = create_bare_job();
+        smjob_cancel(newest);
+    }
     EXPECT_THAT(history(),
                 AllOf(SizeIs(smjob_history_most), Contains(unfinished), Contains(newest)));
 
     board.run_for(std::chrono::seconds{smjob_history_s + 1});
-    smjob_cancel(newest = create_bare_job());
+    newest = create_bare_job();
+    smjob_cancel(newest);
     EXPECT_THAT(history(), AllOf(SizeIs(smjob_history_always_kept + 1), Contains(unfinished),
                                  Contains(newest)));
 }
@@ -313,7 +331,6 @@ TEST_F(NetworkJobs, hand_out_scan_data_page_by_page)
 TEST_F(NetworkJobs, may_take_the_slot_of_a_cancelled_scan_at_once)
 {
     static int result = SMJOB_OK;
-    constexpr unsigned test_priority = 16;
     std::uint32_t id = create_scan_job();
     auto pages = smjob_scan_pages(id);
     tx_thread client;

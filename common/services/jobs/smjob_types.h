@@ -146,9 +146,9 @@ struct smjob_job_ticket {
     smjob_type_t job_type;
     char job_name[SMJOB_MAX_NAME_LEN];
     char originating_user_name[SMJOB_MAX_NAME_LEN];
-    std::uint8_t priority;  // ignored, like the last field
+    std::uint8_t priority;  // ignored
     smjob_doc_processing processing;
-    bool ipp_attribute_fidelity;
+    bool ipp_attribute_fidelity;  // ignored
 };
 
 // Gives the next bytes of a document, and waits at most *timeout_ms for any. Returns their number,

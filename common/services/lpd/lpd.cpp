@@ -22,15 +22,13 @@
 
 namespace {
 
-enum command_code : char { receive_job = 2, short_queue_state = 3, long_queue_state = 4 };
-enum subcommand_code : char { abort_job = 1, control_file = 2, data_file = 3 };
-
 constexpr std::size_t longest_line = 1024;
 constexpr std::uint64_t longest_control_file = 64 * 1024;
 constexpr std::size_t longest_label = 31;
 constexpr std::uint32_t most_copies = 999;
 // A client that doesn't know the size yet gives 0 or an absurd one, and closes after the data.
 constexpr std::uint64_t longest_known_size = std::uint64_t{1} << 40;
+// Commands of a control file that print a data file, one for each format.
 constexpr std::string_view print_commands = "cdfglnoprtv";
 
 struct queue_entry {
@@ -83,9 +81,11 @@ public:
     std::string read_line()
     {
         std::string line;
-        for (char ch; line.size() < longest_line && read(&ch, 1); line += ch) {
+        char ch;
+        while (line.size() < longest_line && read(&ch, 1)) {
             if (ch == '\n')
                 return line;
+            line += ch;
         }
         return {};
     }
@@ -102,10 +102,11 @@ public:
         tfSend(client_.socket, text.data(), static_cast<int>(text.size()));
     }
 
-    bool acknowledge(bool is_accepted = true)
+    // Acknowledges or refuses what has come, and returns `is_accepted`.
+    bool answer(bool is_accepted)
     {
-        char answer = !is_accepted;
-        write({&answer, 1});
+        const char code = is_accepted ? '\0' : '\1';
+        write({&code, 1});
         return is_accepted;
     }
 
@@ -149,16 +150,16 @@ public:
         std::string line = client_.read_line();
         if (line.empty())
             return false;
-        if (line[0] == abort_job)
+        if (line[0] == lpd_abort_job)
             return abort();
         std::optional<file_header> file = parse_file_header(std::string_view{line}.substr(1));
-        if (!file || (line[0] != control_file && line[0] != data_file))
-            return client_.acknowledge(false);
+        if (!file || (line[0] != lpd_control_file && line[0] != lpd_data_file))
+            return client_.answer(false);
         // A name is "cf" or "df", a letter, the job's number in three digits, and the client's
         // name.
         if (file->name.size() >= 6)
             entry_->number = label_of(file->name.substr(3, 3));
-        return line[0] == control_file ? receive_control_file(*file) : receive_data_file(*file);
+        return line[0] == lpd_control_file ? receive_control_file(*file) : receive_data_file(*file);
     }
 
 private:
@@ -168,12 +169,12 @@ private:
             last_file_->cancel();
         last_file_.reset();
         files_to_print_.clear();
-        return client_.acknowledge();
+        return client_.answer(true);
     }
 
     bool receive_control_file(const file_header &file)
     {
-        if (!client_.acknowledge(file.size <= longest_control_file))
+        if (!client_.answer(file.size <= longest_control_file))
             return false;
         std::string text(file.size, '\0');
         if (!client_.read(text.data(), file.size) || !client_.read_end_of_file())
@@ -184,7 +185,7 @@ private:
             if (!line.empty())
                 take_control_line(line[0], line.substr(1));
         }
-        return client_.acknowledge();
+        return client_.answer(true);
     }
 
     void take_control_line(char command, std::string_view operand)
@@ -203,7 +204,7 @@ private:
         bool has_size = file.size != 0 && file.size <= longest_known_size;
         auto copies = static_cast<std::uint32_t>(std::ranges::count(files_to_print_, file.name));
         entry_->size = has_size ? file.size : 0;
-        client_.acknowledge();
+        client_.answer(true);
         last_file_.emplace(
             client_.client(),
             socket_session::options{.length = has_size ? file.size : socket_session::until_closed,
@@ -214,8 +215,8 @@ private:
         if (last_file_->unread() > 0)
             LOG_LINE(net_log_print, LOG_NOTICE, "LPD: job %s was cut short\n",
                      entry_->number.c_str());
-        return client_.acknowledge(last_file_->unread() == 0 && client_.read_end_of_file() &&
-                                   !last_file_->was_interrupted());
+        return client_.answer(last_file_->unread() == 0 && client_.read_end_of_file() &&
+                              !last_file_->was_interrupted());
     }
 
     connection &client_;
@@ -231,13 +232,14 @@ std::string queue_state()
     if (lpd.queue.empty())
         return text + "no entries\n";
     text += "Rank   Owner      Job  Files                           Total Size\n";
-    unsigned rank = 0;
+    unsigned rank = 1;
     for (const queue_entry &entry : lpd.queue) {
         char line[128];
-        std::snprintf(line, sizeof line, "%-6u %-10s %-4s %-31s %llu bytes\n", ++rank,
+        std::snprintf(line, sizeof line, "%-6u %-10s %-4s %-31s %llu bytes\n", rank,
                       entry.owner.c_str(), entry.number.c_str(), entry.title.c_str(),
                       static_cast<unsigned long long>(entry.size));
         text += line;
+        ++rank;
     }
     return text;
 }
@@ -247,11 +249,12 @@ void serve(tcp_client &waiting)
 {
     connection client{waiting};
     std::string command = client.read_line();
-    if (command[0] == receive_job) {
-        client.acknowledge();
-        for (job_receiver job{client}; job.receive_subcommand();) {
+    if (command[0] == lpd_receive_job) {
+        client.answer(true);
+        job_receiver job{client};
+        while (job.receive_subcommand()) {
         }
-    } else if (command[0] == short_queue_state || command[0] == long_queue_state) {
+    } else if (command[0] == lpd_short_queue_state || command[0] == lpd_long_queue_state) {
         client.write(queue_state());
     }
 }

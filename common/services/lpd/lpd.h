@@ -8,4 +8,16 @@
 
 constexpr std::uint16_t net_lpd_port = 515;
 
+// The codes with which a client's lines begin.
+enum lpd_command : char {
+    lpd_receive_job = 2,
+    lpd_short_queue_state = 3,
+    lpd_long_queue_state = 4,
+};
+enum lpd_subcommand : char {
+    lpd_abort_job = 1,
+    lpd_control_file = 2,
+    lpd_data_file = 3,
+};
+
 void net_lpd_init();

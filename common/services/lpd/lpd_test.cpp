@@ -2,6 +2,8 @@
 
 #include "common/services/channels/document_fixture.h"
 #include "common/services/channels/net_io.h"
+#include "common/services/lpd/lpd.h"
+#include "common/services/raw/raw_io.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/mutations.h"
@@ -9,12 +11,16 @@
 
 namespace {
 
-using namespace std::string_literals;
 using testing::AllOf;
 using testing::HasSubstr;
 
-// What the client sends begins with a code, such as \2 for "receive a job" (see lpd.cpp); a literal
-// ends behind it when a digit follows. The printer answers each line and each file with one byte.
+// What a client sends, with "q" for the queue.
+const std::string receive_job{lpd_receive_job, 'q', '\n'};
+const std::string short_queue_state{lpd_short_queue_state, 'q', '\n'};
+const std::string long_queue_state{lpd_long_queue_state, 'q', '\n'};
+const std::string abort_job{lpd_abort_job, '\n'};
+
+// The printer answers each line and each file with one byte.
 const std::string accepted{'\0'}, refused{'\1'};
 
 class Lpd : public network_test {
@@ -24,17 +30,20 @@ protected:
     {
         return code + std::to_string(data.size()) + " " + name + "\n" + data + '\0';
     }
-    static std::string data_file(const std::string &data) { return file(3, "dfA042host", data); }
+    static std::string data_file(const std::string &data)
+    {
+        return file(lpd_data_file, "dfA042host", data);
+    }
     // By Ada, with the title "letter"; an "l" line for each copy.
     static std::string control_file(const std::string &more = {})
     {
-        return file(2, "cfA042host", "Hhost\nPada\nJletter\nldfA042host\n" + more);
+        return file(lpd_control_file, "cfA042host", "Hhost\nPada\nJletter\nldfA042host\n" + more);
     }
 
     // Returns all that the printer answers.
     static std::string talk(const std::string &text)
     {
-        test_socket client = connect(515);
+        test_socket client = connect(net_lpd_port);
         client.write(text);
         client.end_writing();
         return client.read_to_end();
@@ -60,20 +69,12 @@ TEST_F(Lpd, prints_with_the_files_in_either_order_and_with_or_without_a_size)
         {data_file(page) + control_file(), 5, 1},
         {control_file("ldfA042host\nldfA042host\n") + data_file(page), 5, 3},
         {data_file(page) + data_file(page) + control_file(), 7, 2},
-        {control_file() +
-             "\3"
-             "0 dfA042host\n" +
-             page,
-         4, 1},
-        {control_file() +
-             "\3"
-             "125899906843000 dfA042host\n" +
-             page,
-         4, 1},
+        {control_file() + std::string{lpd_data_file} + "0 dfA042host\n" + page, 4, 1},
+        {control_file() + std::string{lpd_data_file} + "125899906843000 dfA042host\n" + page, 4, 1},
     };
     for (const auto &each : cases) {
         SCOPED_TRACE(&each - cases);
-        EXPECT_EQ(talk("\2any-queue\n" + each.subcommands),
+        EXPECT_EQ(talk(std::string{lpd_receive_job} + "any-queue\n" + each.subcommands),
                   std::string(each.acknowledgements, '\0'));
         EXPECT_EQ(printed(), each.sheets);
     }
@@ -81,17 +82,17 @@ TEST_F(Lpd, prints_with_the_files_in_either_order_and_with_or_without_a_size)
 
 TEST_F(Lpd, refuses_bad_subcommands_and_files_that_are_cut_short)
 {
-    for (const std::string &bad : {"\3-5 df\n"s,
-                                   "\3"
-                                   "12\n"s,
-                                   "\2"
-                                   "99999999 cf\n"s,
-                                   "\7"
-                                   "1 x\n"s,
-                                   "\3"
-                                   "99999999999999999999999 df\n"s})
-        EXPECT_EQ(talk("\2q\n" + bad), accepted + refused) << bad;
-    EXPECT_EQ(talk("\2q\n" + data_file(urf_document()).substr(0, 100)),
+    constexpr char unknown_code = 7;
+    const std::pair<char, std::string> bad_subcommands[] = {
+        {lpd_data_file, "-5 df"},
+        {lpd_data_file, "12"},
+        {lpd_control_file, "99999999 cf"},
+        {unknown_code, "1 x"},
+        {lpd_data_file, "99999999999999999999999 df"},
+    };
+    for (const auto &[code, operands] : bad_subcommands)
+        EXPECT_EQ(talk(receive_job + code + operands + "\n"), accepted + refused) << operands;
+    EXPECT_EQ(talk(receive_job + data_file(urf_document()).substr(0, 100)),
               accepted + accepted + refused);
     const std::string endless_line(5000, 'x');
     EXPECT_EQ(talk(endless_line), "");
@@ -102,15 +103,16 @@ TEST_F(Lpd, clients_whose_commands_trickle_in_make_way_for_a_job)
 {
     std::list<test_socket> trickling;
     for (std::size_t i = 0; i < net_io_most_print_clients; ++i) {
-        trickling.push_back(connect(515));
-        trickling.back().write("\2q\n");
+        trickling.push_back(connect(net_lpd_port));
+        trickling.back().write(receive_job);
     }
-    test_socket good = connect(515);
-    good.write("\2q\n" + data_file(urf_document()));
+    const std::string start_of_subcommand{lpd_control_file};
+    test_socket good = connect(net_lpd_port);
+    good.write(receive_job + data_file(urf_document()));
     good.end_writing();
     for (int second = 0; second < 20; ++second) {
         for (const test_socket &each : trickling)
-            each.write("\2");
+            each.write(start_of_subcommand);
         board.run_for(1s);
     }
     EXPECT_EQ(printed(), 1);
@@ -118,12 +120,12 @@ TEST_F(Lpd, clients_whose_commands_trickle_in_make_way_for_a_job)
 
 TEST_F(Lpd, lets_a_client_pause_within_its_job_while_many_others_wait)
 {
-    test_socket slow = connect(515);
-    slow.write("\2q\n" + control_file());
+    test_socket slow = connect(net_lpd_port);
+    slow.write(receive_job + control_file());
     std::list<test_socket> others;
     for (int i = 0; i < 20; ++i) {
-        others.push_back(connect(515));
-        others.back().write("\2q\n" + control_file());
+        others.push_back(connect(net_lpd_port));
+        others.back().write(receive_job + control_file());
     }
     board.run_for(10s);
     slow.write(data_file(urf_document()));
@@ -134,15 +136,15 @@ TEST_F(Lpd, lets_a_client_pause_within_its_job_while_many_others_wait)
 
 TEST_F(Lpd, lists_a_waiting_job_and_aborts_it)
 {
-    EXPECT_THAT(talk("\3q\n"), HasSubstr("no entries"));
+    EXPECT_THAT(talk(short_queue_state), HasSubstr("no entries"));
     order("unload");
-    test_socket client = connect(515);
-    client.write("\2q\n" + control_file() + data_file(urf_document()));
+    test_socket client = connect(net_lpd_port);
+    client.write(receive_job + control_file() + data_file(urf_document()));
     ASSERT_TRUE(wait_for_status(status_paper_out));
-    EXPECT_THAT(talk("\4q\n"), AllOf(HasSubstr("Paper out"), HasSubstr("ada"), HasSubstr("042"),
-                                     HasSubstr("letter")));
+    EXPECT_THAT(talk(long_queue_state), AllOf(HasSubstr("Paper out"), HasSubstr("ada"),
+                                              HasSubstr("042"), HasSubstr("letter")));
 
-    client.write("\1\n");
+    client.write(abort_job);
     // One for the job, two for each file, and one for the abort.
     EXPECT_EQ(client.read(6), std::string(6, '\0'));
     order("load auto");
@@ -154,8 +156,8 @@ TEST_F(Lpd, refuses_a_file_that_the_switch_off_interrupts)
     order("unload");
     send(urf_document());
     ASSERT_TRUE(wait_for_status(status_paper_out));
-    test_socket client = connect(515);
-    client.write("\2q\n" + data_file(urf_document()));
+    test_socket client = connect(net_lpd_port);
+    client.write(receive_job + data_file(urf_document()));
     EXPECT_EQ(client.read(2), std::string(2, '\0'));
     board.run_for(1s);
     sys_job_mgr_cancel_all();
@@ -164,10 +166,10 @@ TEST_F(Lpd, refuses_a_file_that_the_switch_off_interrupts)
 
 TEST_F(Lpd, refuses_a_file_whose_host_is_silent_while_others_wait)
 {
-    test_socket silent = connect(515);
-    silent.write("\2q\n" + data_file(urf_document()).substr(0, 100));
+    test_socket silent = connect(net_lpd_port);
+    silent.write(receive_job + data_file(urf_document()).substr(0, 100));
     board.run_for(1s);
-    EXPECT_EQ(talk("\2q\n" + data_file(urf_document())), std::string(3, '\0'));
+    EXPECT_EQ(talk(receive_job + data_file(urf_document())), std::string(3, '\0'));
     EXPECT_EQ(silent.read(3), accepted + accepted + refused);
 }
 
@@ -177,9 +179,9 @@ TEST_F(Lpd, holds_up_no_switch_off_with_files_that_have_yet_to_come)
     send(urf_document());
     ASSERT_TRUE(wait_for_status(status_paper_out));
     const std::string file = data_file(urf_document());
-    test_socket begun = connect(515), announced = connect(515);
-    begun.write("\2q\n" + file.substr(0, 100));
-    announced.write("\2q\n" + file.substr(0, file.find('\n') + 1));
+    test_socket begun = connect(net_lpd_port), announced = connect(net_lpd_port);
+    begun.write(receive_job + file.substr(0, 100));
+    announced.write(receive_job + file.substr(0, file.find('\n') + 1));
     board.run_for(1s);
     const std::uint32_t start = tx_time_get();
     sys_job_mgr_cancel_all();
@@ -195,13 +197,14 @@ TEST_F(Lpd, ten_clients_of_both_ports_at_once_get_their_sheets_unmixed)
     std::vector<std::string> streams;
     for (unsigned i = 0; i < clients; ++i) {
         std::string job = urf_document(2, 20 + 40 * i);
-        sockets.push_back(connect(i % 2 ? 515 : 9100));
-        streams.push_back(i % 2 ? "\2q\n" + data_file(job) + control_file() : job);
+        sockets.push_back(connect(i % 2 ? net_lpd_port : net_raw_print_port));
+        streams.push_back(i % 2 ? receive_job + data_file(job) + control_file() : job);
     }
-    for (std::size_t at = 0; at < 1000; at += 100, board.run_for(50ms)) {
+    for (std::size_t at = 0; at < 1000; at += 100) {
         for (unsigned i = 0; i < clients; ++i)
             sockets[i].write(
                 std::string_view{streams[i]}.substr(std::min(at, streams[i].size()), 100));
+        board.run_for(50ms);
     }
     for (const test_socket &each : sockets)
         each.end_writing();
@@ -219,18 +222,18 @@ TEST_F(Lpd, follows_its_switch)
 {
     ASSERT_EQ(oid_set_uint32(OID_NETWORK_LPD_ENABLED, 0, 0), 0);
     board.run_for(100ms);
-    EXPECT_FALSE(connect(515).is_open());
+    EXPECT_FALSE(connect(net_lpd_port).is_open());
 }
 
 TEST_F(Lpd, survives_damaged_conversations)
 {
-    const std::string seed = "\2q\n" + control_file() + data_file("\033%-12345X@PJL INFO ID\r\n") +
-                             "\1\n" + control_file();
+    const std::string seed = receive_job + control_file() +
+                             data_file("\033%-12345X@PJL INFO ID\r\n") + abort_job + control_file();
     mutator damage;
     for (unsigned round = mutation_rounds(100); round > 0; --round)
         talk(damage(seed));
-    EXPECT_THAT(talk("\3q\n"), HasSubstr("no entries"));
-    talk("\2q\n" + data_file(urf_document()));
+    EXPECT_THAT(talk(short_queue_state), HasSubstr("no entries"));
+    talk(receive_job + data_file(urf_document()));
     EXPECT_EQ(printed(), 1);
 }
 

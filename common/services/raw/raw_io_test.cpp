@@ -3,10 +3,11 @@
 // may pause, but not keep others out".
 #include <gmock/gmock.h>
 
+#include "common/print/parsers/acl/block_fixture.h"
 #include "common/scan/to_host/scan_wire.h"
 #include "common/services/channels/document_fixture.h"
+#include "common/services/raw/raw_io.h"
 #include "common/settings/oid/oid_names.h"
-#include "common/system/pipes/acl.h"
 #include "common/system/platform/platform.h"
 #include "kits/board/cpu.h"
 #include "testing/network_fixture.h"
@@ -19,36 +20,31 @@ using testing::HasSubstr;
 // The page of another host. Its higher bar tells it from the usual ones, by its toner.
 const std::string others_page = urf_document(1, 200);
 
-constexpr std::size_t page_header_size = 32;  // of URF
-
-const std::string begin_job = "\033%-12345X@PJL JOB\r\n";
-const std::string end_job = "\033%-12345X@PJL EOJ\r\n\033%-12345X";
-
-// A service command without parameters.
-std::string acl_command(acl_code code)
-{
-    std::string block(acl_block_size, '\0');
-    block[1] = static_cast<char>(acl_prefix);
-    block[3] = static_cast<char>(code);
-    return block;
-}
+const std::string begin_job = exit_language + "@PJL JOB\r\n";
+const std::string end_job = exit_language + "@PJL EOJ\r\n" + exit_language;
 
 class RawPort : public network_test {
 protected:
     static test_socket start_job(std::string_view data)
     {
-        test_socket client = connect(9100);
+        test_socket client = connect(net_raw_print_port);
         client.write(data);
         return client;
+    }
+
+    // For tests in which the first sheet is a usual one.
+    bool is_others_page(std::size_t sheet) const
+    {
+        return sheets[sheet].toner() > sheets[0].toner();
     }
 };
 
 TEST_F(RawPort, answers_pjl_while_the_connection_is_open_and_closes_after_a_half_close)
 {
-    test_socket client = start_job("\033%-12345X@PJL ECHO one\r\n");
+    test_socket client = start_job(exit_language + "@PJL ECHO one\r\n");
     EXPECT_THAT(client.read_through("\f"), HasSubstr("ECHO one"));
     board.run_for(3s);
-    client.write("@PJL ECHO two\r\n\033%-12345X" + urf_document());
+    client.write("@PJL ECHO two\r\n" + exit_language + urf_document());
     client.end_writing();
     EXPECT_THAT(client.read_to_end(), HasSubstr("ECHO two"));
     EXPECT_NE(tfGetSocketError(client.number()), TM_EWOULDBLOCK) << "still open";
@@ -72,17 +68,16 @@ TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
 
 TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
 {
-    const std::string exit{"\033%-12345X"};
-    const std::string refused_command = acl_command(acl_firmware_download);  // over the network
+    const std::string refused_command = acl_block(acl_firmware_download);  // over the network
     const struct {
         int count;
         std::string first, more;
     } cases[] = {
-        {6, "hello", "x"},  // in no language
-        {6, exit, exit},    // nothing but ends of jobs
-        {6, exit + "@PJL ENTER LANGUAGE=ACL\r\n" + refused_command, "x"},
-        {1, exit + "@PJL JOB\r\n", " "},  // a document that never comes
-        {16, exit, "@PJL ECHO\r\n"},      // questions, in all places
+        {6, "hello", "x"},                  // in no language
+        {6, exit_language, exit_language},  // nothing but ends of jobs
+        {6, exit_language + "@PJL ENTER LANGUAGE=ACL\r\n" + refused_command, "x"},
+        {1, exit_language + "@PJL JOB\r\n", " "},  // a document that never comes
+        {16, exit_language, "@PJL ECHO\r\n"},      // questions, in all places
     };
     for (const auto &[count, first, more] : cases) {
         SCOPED_TRACE(first);
@@ -119,7 +114,7 @@ TEST_F(RawPort, answers_a_question_while_a_job_is_read_and_prints_its_host_s_pag
     test_socket unfinished = start_job("@PJL ECHO no end"), flood = start_job({});
     for (int i = 0; i < 1000; ++i)
         flood.write("@PJL SET COPIES=2\n");
-    test_socket client = start_job("\033%-12345X@PJL ECHO one\r\n\033%-12345X");
+    test_socket client = start_job(exit_language + "@PJL ECHO one\r\n" + exit_language);
     board.run_for(1s);
     EXPECT_THAT(client.read_some(), HasSubstr("ECHO one"));
     client.write(urf_document());
@@ -135,9 +130,9 @@ TEST_F(RawPort, answers_a_question_while_a_job_is_read_and_prints_its_host_s_pag
 
 TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
 {
-    test_socket slow = start_job("\033%-12345X@PJL JOB\r\n@PJL SET COPIES=2\r\n");
-    test_socket service = start_job("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n");
-    const std::string question = acl_command(acl_read_counters);
+    test_socket slow = start_job(exit_language + "@PJL JOB\r\n@PJL SET COPIES=2\r\n");
+    test_socket service = start_job(exit_language + "@PJL ENTER LANGUAGE=ACL\r\n");
+    const std::string question = acl_block(acl_read_counters);
     for (int i = 1; i <= 3; ++i) {
         start_job(urf_document()).end_writing();
         for (int second = 0; second < 10; ++second) {
@@ -155,7 +150,7 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
 
 TEST_F(RawPort, prints_for_nobody_else_between_the_documents_of_a_job)
 {
-    const std::string document = "\033%-12345X@PJL SET COPIES=1\r\n" + urf_document();
+    const std::string document = exit_language + "@PJL SET COPIES=1\r\n" + urf_document();
     test_socket host = start_job(document.substr(0, 100));
     board.run_for(1s);
     start_job(others_page).end_writing();
@@ -163,14 +158,14 @@ TEST_F(RawPort, prints_for_nobody_else_between_the_documents_of_a_job)
     host.write(document.substr(100) + document + document);
     ASSERT_TRUE(wait_for_sheets(4));
     EXPECT_EQ(sheets[2].toner(), sheets[0].toner());
-    EXPECT_GT(sheets[3].toner(), sheets[0].toner());
+    EXPECT_TRUE(is_others_page(3));
 }
 
 TEST_F(RawPort, keeps_crowds_that_pause_between_question_and_job)
 {
     std::list<test_socket> clients;
     for (int i = 0; i < 20; ++i)
-        clients.push_back(start_job("\033%-12345X@PJL ECHO one\r\n"));
+        clients.push_back(start_job(exit_language + "@PJL ECHO one\r\n"));
     for (test_socket &client : clients) {
         EXPECT_THAT(client.read_through("\f"), HasSubstr("ECHO one"));
         board.run_for(700ms);
@@ -197,13 +192,13 @@ TEST_F(RawPort, counts_no_pause_from_before_others_wanted_to_print)
 // The page has few bytes, but takes long to render.
 TEST_F(RawPort, keeps_a_host_whose_page_comes_in_pieces_while_others_wait)
 {
-    constexpr std::size_t rows = 1748, pieces = 6;
+    constexpr std::size_t pieces = 6;
     const std::string white_row = "\0\x80"s;  // one row, white to its end
     std::string piece;
-    for (std::size_t row = 0; row < rows / pieces + 1; ++row)
+    for (std::size_t row = 0; row < urf_page_rows / pieces + 1; ++row)
         piece += white_row;
     const std::string document = urf_document();
-    test_socket slow = start_job(urf_header(1) + urf_page().substr(0, page_header_size));
+    test_socket slow = start_job(urf_header(1) + urf_page().substr(0, urf_page_header_size));
     start_job(document).end_writing();
     for (std::size_t i = 0; i < pieces; ++i) {
         slow.write(piece);
@@ -230,7 +225,7 @@ TEST_F(RawPort, gives_a_job_more_time_when_it_comes_again)
 
 TEST_F(RawPort, keeps_the_connection_between_two_jobs)
 {
-    test_socket server = connect(9100);
+    test_socket server = connect(net_raw_print_port);
     for (int job = 1; job <= 3; ++job) {
         server.write(urf_document());
         start_job(urf_document()).end_writing();
@@ -241,7 +236,7 @@ TEST_F(RawPort, keeps_the_connection_between_two_jobs)
 
 TEST_F(RawPort, prints_what_follows_a_banner_after_a_pause)
 {
-    test_socket server = connect(9100);
+    test_socket server = connect(net_raw_print_port);
     for (int job = 1; job <= 3; ++job) {
         server.write(job == 2 ? "\033[5mAnn\r\n" : "Ann\r\n");
         board.run_for(20s);
@@ -253,7 +248,7 @@ TEST_F(RawPort, prints_what_follows_a_banner_after_a_pause)
 
 TEST_F(RawPort, keeps_the_settings_of_a_job_that_is_rendered_slowly)
 {
-    test_socket host = start_job("\033%-12345X@PJL SET COPIES=2\r\n");
+    test_socket host = start_job(exit_language + "@PJL SET COPIES=2\r\n");
     for (int document = 1; document <= 2; ++document) {
         host.write(urf_header(0) + urf_page());
         board.run_for(20s);
@@ -278,8 +273,8 @@ TEST_F(RawPort, lets_a_job_wait_no_longer_because_another_went_before_it)
     }
     ASSERT_TRUE(wait_for_sheets(12));
     // The server's documents have two pages. One job waits for two of them, and the next for one.
-    EXPECT_GT(sheets[4].toner(), sheets[0].toner());
-    EXPECT_GT(sheets[7].toner(), sheets[0].toner());
+    EXPECT_TRUE(is_others_page(4));
+    EXPECT_TRUE(is_others_page(7));
 }
 
 TEST_F(RawPort, keeps_documents_together_beside_jobs_that_have_not_waited)
@@ -294,7 +289,7 @@ TEST_F(RawPort, keeps_documents_together_beside_jobs_that_have_not_waited)
         }
     });
     board.run_for(6s);
-    test_socket slow = connect(9100);
+    test_socket slow = connect(net_raw_print_port);
     for (int i = 0; i < 2; ++i) {
         slow.write(urf_header(0) + urf_page());
         board.run_for(4s);
@@ -316,7 +311,7 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
         till.write(page);
     }
     ASSERT_TRUE(wait_for_sheets(6));
-    EXPECT_GT(sheets[3].toner(), sheets[0].toner());
+    EXPECT_TRUE(is_others_page(3));
 
     // By now its pauses have added up, so each job waits for one page only.
     for (int i = 0; i < 3; ++i) {
@@ -326,12 +321,12 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
     }
     ASSERT_TRUE(wait_for_sheets(12));
     for (int job : {6, 8, 10})
-        EXPECT_GT(sheets[job].toner(), sheets[0].toner());
+        EXPECT_TRUE(is_others_page(job));
 }
 
 TEST_F(RawPort, lets_a_job_wait_for_one_long_document_only)
 {
-    test_socket server = connect(9100);
+    test_socket server = connect(net_raw_print_port);
     for (int page = 0; page < 15; ++page) {
         server.write((page % 5 == 0 ? urf_header(0) : "") + urf_page());
         board.run_for(4s);
@@ -339,13 +334,13 @@ TEST_F(RawPort, lets_a_job_wait_for_one_long_document_only)
             start_job(others_page).end_writing();
     }
     ASSERT_TRUE(wait_for_sheets(16));
-    EXPECT_GT(sheets[5].toner(), sheets[0].toner());
+    EXPECT_TRUE(is_others_page(5));
 }
 
 TEST_F(RawPort, prints_for_others_beside_two_servers_that_always_print)
 {
     const std::string document = urf_document();
-    test_socket servers[] = {connect(9100), connect(9100)};
+    test_socket servers[] = {connect(net_raw_print_port), connect(net_raw_print_port)};
     for (int i = 0; i < 8; ++i) {
         servers[i % 2].write(document.substr(0, 100));
         board.run_for(1s);
@@ -356,13 +351,13 @@ TEST_F(RawPort, prints_for_others_beside_two_servers_that_always_print)
         board.run_for(2s);
     }
     ASSERT_TRUE(wait_for_sheets(8));
-    EXPECT_GT(sheets[2].toner(), sheets[0].toner()) << "it has come third";
+    EXPECT_TRUE(is_others_page(2)) << "it has come third";
 }
 
 TEST_F(RawPort, keeps_each_job_of_a_print_server_together)
 {
     const std::string document = urf_header(0) + urf_page();
-    test_socket server = connect(9100);
+    test_socket server = connect(net_raw_print_port);
     for (int job = 0; job < 5; ++job) {
         server.write(begin_job + document);
         board.run_for(1s);
@@ -372,13 +367,13 @@ TEST_F(RawPort, keeps_each_job_of_a_print_server_together)
     }
     ASSERT_TRUE(wait_for_sheets(15));
     for (int job = 0; job < 5; ++job)
-        EXPECT_GT(sheets[3 * job + 2].toner(), sheets[0].toner());
+        EXPECT_TRUE(is_others_page(3 * job + 2));
 }
 
 TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
 {
     const std::string job = begin_job + urf_document() + end_job;
-    test_socket server = connect(9100);
+    test_socket server = connect(net_raw_print_port);
     for (int cover = 0; cover < 7; ++cover) {
         server.write(job.substr(0, 200));
         board.run_for(1s);
@@ -389,7 +384,7 @@ TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
     }
     ASSERT_TRUE(wait_for_sheets(21));
     for (int cover = 0; cover < 7; ++cover)
-        EXPECT_GT(sheets[3 * cover + 2].toner(), sheets[0].toner());
+        EXPECT_TRUE(is_others_page(3 * cover + 2));
 }
 
 TEST_F(RawPort, keeps_no_server_s_jobs_together_all_day)
@@ -409,7 +404,7 @@ TEST_F(RawPort, keeps_no_server_s_jobs_together_all_day)
     ASSERT_TRUE(wait_for_sheets(23));
     std::vector<std::size_t> others;
     for (std::size_t i = 0; i < sheets.size(); ++i) {
-        if (sheets[i].toner() > sheets[0].toner())
+        if (is_others_page(i))
             others.push_back(i);
     }
     EXPECT_THAT(others, testing::ElementsAre(10, 19));
@@ -426,16 +421,16 @@ TEST_F(RawPort, prints_for_others_also_when_the_timeout_is_short)
         till.write(page);
     }
     ASSERT_TRUE(wait_for_sheets(8));
-    EXPECT_GT(sheets[1].toner(), sheets[0].toner());
+    EXPECT_TRUE(is_others_page(1));
 }
 
 TEST_F(RawPort, goes_on_with_a_host_that_others_did_not_wait_for)
 {
     const std::string document = urf_header(0) + urf_page();
-    test_socket slow = start_job("\033%-12345X@PJL SET COPIES=2\r\n" + document);
+    test_socket slow = start_job(exit_language + "@PJL SET COPIES=2\r\n" + document);
     const std::string banner = "Ann\n", picture = std::string{"II*\0", 4} + std::string(100, 'x');
     for (const std::string &next : {document, urf_page(), picture, document, banner, document,
-                                    banner + "\033%-12345X" + document}) {
+                                    banner + exit_language + document}) {
         start_job(urf_document()).end_writing();
         board.run_for(20s);
         slow.write(next.substr(0, 1));
@@ -454,7 +449,7 @@ TEST_F(RawPort, prints_no_more_behind_a_damaged_page_of_a_host_that_others_did_n
     const std::string document = urf_header(0) + urf_page();
     test_socket slow = start_job(document);
     for (const std::string &next :
-         {urf_page().substr(0, page_header_size) + std::string(1000, '\x7F'), document}) {
+         {urf_page().substr(0, urf_page_header_size) + std::string(1000, '\x7F'), document}) {
         start_job(urf_document()).end_writing();
         board.run_for(20s);
         slow.write(next);
@@ -500,7 +495,7 @@ TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)
         for (int i = 0; i < clients; ++i)
             sockets.push_back(start_job(data));
     };
-    connect_all("\033%-12345X");
+    connect_all(exit_language);
     board.run_for(2s);
     sockets.clear();  // the printer has waited for them
 
@@ -521,7 +516,7 @@ TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)
 
 TEST_F(RawPort, refuses_a_job_that_a_web_page_sends)
 {
-    const std::string job = "\033%-12345X" + urf_document();
+    const std::string job = exit_language + urf_document();
     const char *start_of_tls = "\x16\x03\x01";
     for (std::string_view request : {"POST / HTTP/1.1\r\n\r\n", start_of_tls}) {
         test_socket browser = start_job(std::string{request} + job);
@@ -538,7 +533,7 @@ TEST_F(RawPort, follows_its_switch)
     for (bool on : {false, true}) {
         ASSERT_EQ(oid_set_uint32(OID_NETWORK_RAW_ENABLED, 0, on), 0);
         board.run_for(100ms);
-        EXPECT_EQ(connect(9100).is_open(), on);
+        EXPECT_EQ(connect(net_raw_print_port).is_open(), on);
     }
 }
 
@@ -547,7 +542,7 @@ TEST_F(RawPort, the_scan_port_leads_to_scan_to_host_and_back)
     std::uint8_t request[32];
     byte_writer out{request};
     scan_wire_write(out, scan_pkt_header_t{.message = GetPlatformString});
-    test_socket client = connect(9200);
+    test_socket client = connect(net_raw_scan_port);
     client.write(as_text(request));
     const std::string answer = "endian: LSB";
     EXPECT_THAT(client.read(sizeof request + answer.size()), HasSubstr(answer));

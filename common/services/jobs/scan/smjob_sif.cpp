@@ -36,14 +36,14 @@ public:
 private:
     void granted(const job_resources &grant) override;
     void page_size(const scan_page_size &size) override;
-    void page_begins() override { check(image_.begin_page(size_)); }
+    void page_begins() override { report_data_or_fail(image_.begin_page(size_)); }
     void rows(scan_rows rows) override;
     void page_ends() override;
     void pass_ended() override;
     void ended(scan_end how) override;
     void interrupted() override;
 
-    void check(bool is_good);
+    void report_data_or_fail(bool is_good);
 
     tx_mutex lock_{.name = "smjob_sif", .inherit = true};
     std::uint32_t cur_job_ = 0;
@@ -62,7 +62,7 @@ struct {
     tx_queue queue;
     std::uint32_t storage[mailbox_length * message_words];
     network_scan *scan;
-    bool has_unread_pages;
+    bool may_have_unread_pages;
 } g_sif_ctxt;
 
 // --- any thread
@@ -103,11 +103,11 @@ void network_scan::interrupted()
 void network_scan::granted(const job_resources &)
 {
     scanvar *settings = has_settings_ ? smjob_sif_scan_config_from_ippscan(settings_)
-                                      : smjob_sif_default_scan_config(settings_.is_color());
+                                      : smjob_sif_default_scan_config();
     if (settings) {
         auto pixels = [&](std::int32_t length) {
-            const std::int32_t units = settings_.region_units;
-            return (static_cast<std::uint32_t>(length) * settings->dpi + units / 2) / units;
+            auto dpi = static_cast<std::int32_t>(settings->dpi);
+            return static_cast<std::uint32_t>(settings_.region_length(length, dpi));
         };
         smjob_scan_begins(cur_job_);
         image_.begin_job(*pages_, {.is_pdf = settings_.document_format == escl_pdf,
@@ -130,23 +130,23 @@ void network_scan::page_size(const scan_page_size &size)
 void network_scan::rows(scan_rows rows)
 {
     mem_owner<std::uint8_t> data{rows.data};
-    check(image_.add_rows(rows));
+    report_data_or_fail(image_.add_rows(rows));
 }
 
 void network_scan::page_ends()
 {
     smjob_scan_page_done(cur_job_);
-    check(image_.end_page());
+    report_data_or_fail(image_.end_page());
 }
 
 void network_scan::pass_ended()
 {
-    check(image_.end_job());
+    report_data_or_fail(image_.end_job());
     finish();
 }
 
-// Has the job fail unless all is good. Only ended() follows then.
-void network_scan::check(bool is_good)
+// After a failure, only ended() follows.
+void network_scan::report_data_or_fail(bool is_good)
 {
     if (is_good) {
         smjob_scan_report_data(cur_job_);
@@ -173,7 +173,7 @@ void network_scan::ended(scan_end how)
                       how == scan_end::cancelled ? SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE
                       : lacked_memory            ? SMJOB_STATE_REASON_RESOURCES_ARE_NOT_READY
                                                  : SMJOB_STATE_REASON_ABORTED_BY_SYSTEM);
-    g_sif_ctxt.has_unread_pages = true;
+    g_sif_ctxt.may_have_unread_pages = true;
 }
 
 // --- the thread
@@ -204,10 +204,11 @@ void smjob_sif_state_loop(std::uintptr_t)
 {
     SysWaitForInit();
     for (;;) {
-        std::uint32_t wait = g_sif_ctxt.has_unread_pages ? look_after_pages_ticks : TX_WAIT_FOREVER;
+        std::uint32_t wait =
+            g_sif_ctxt.may_have_unread_pages ? look_after_pages_ticks : TX_WAIT_FOREVER;
         MESSAGE message;
         if (tx_queue_receive(g_sif_ctxt.queue, &message, wait) != TX_SUCCESS) {
-            g_sif_ctxt.has_unread_pages = smjob_scan_drop_unread_pages();
+            g_sif_ctxt.may_have_unread_pages = smjob_scan_drop_unread_pages();
             continue;
         }
         log_message(message);

@@ -124,8 +124,10 @@ bool smjob_sif_image::queue(const void *data, std::uint32_t length)
 
 bool smjob_sif_image::end_job()
 {
-    if (has_failed_ || !pdf_)
-        return !has_failed_;
+    if (has_failed_)
+        return false;
+    if (!pdf_)
+        return true;
     if (jpg2pdf_wrap_close_buf(pdf_.get()) != 0) {
         SMJOB_LOG(LOG_ERR, "jpg2pdf_wrap_close_buf failed.\n");
         return false;

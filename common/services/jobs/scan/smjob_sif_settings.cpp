@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t default_dpi = 150;
-
 scanvar *new_settings(escl_color mode)
 {
     switch (mode) {
@@ -21,11 +19,6 @@ scanvar *new_settings(escl_color mode)
     default:
         return scanplat_new_smjob_color_scan_scanvar();
     }
-}
-
-void set_format(scanvar &sv, bool is_color)
-{
-    scanvar_set_pieout(sv, is_color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO);
 }
 
 }  // namespace
@@ -46,10 +39,7 @@ scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings)
     if (scanvar_set_dpi(*sv, static_cast<std::uint32_t>(settings.x_resolution)) != SCANERR_NONE)
         sv->dpi = 0;  // so that the scanvar isn't fit
 
-    // Hundredths of an inch.
-    auto to_hinches = [&](std::int32_t length) {
-        return (length * 100 + settings.region_units / 2) / settings.region_units;
-    };
+    auto to_hinches = [&](std::int32_t length) { return settings.region_length(length, 100); };
     scan_rectangle area{to_hinches(settings.x_offset), to_hinches(settings.y_offset),
                         to_hinches(settings.width), to_hinches(settings.height)};
     SMJOB_LOG(LOG_INFO, "SMJOBSIF: scan_width=%d,scan_height=%d,scan_xoffset=%d,scan_yoffset=%d\n",
@@ -59,21 +49,25 @@ scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings)
     SMJOB_LOG(LOG_DEBUG, "SMJOBSIF: %s: user_width = %d,  user_height = %d\n", __func__, area.width,
               area.height);
     scanvar_set_area(*sv, area);
-    set_format(*sv, settings.is_color());
+    scanvar_set_pieout(*sv, settings.is_color() ? PIE_PIXEL_RGB : PIE_PIXEL_MONO);
     return sv;
 }
 
-scanvar *smjob_sif_default_scan_config(bool is_color)
+scanvar *smjob_sif_default_scan_config()
 {
-    scanvar *sv = new_settings(is_color ? escl_rgb24 : escl_gray8);
+    scanvar *sv = new_settings(escl_rgb24);
     if (!sv)
         return nullptr;
-    set_format(*sv, is_color);
-    bool from_adf = scancap_get().has_adf && adf_get_paper_present();
-    SMJOB_LOG(LOG_INFO, !scancap_get().has_adf ? "SMJOBSIF: no adf - scan flatbed\n"
-                        : from_adf             ? "SMJOBSIF: scan adf\n"
-                                               : "SMJOBSIF: scan flatbed\n");
+    scanvar_set_pieout(*sv, PIE_PIXEL_RGB);
+    const bool has_adf = scancap_get().has_adf;
+    const bool from_adf = has_adf && adf_get_paper_present();
+    if (!has_adf)
+        SMJOB_LOG(LOG_INFO, "SMJOBSIF: no adf - scan flatbed\n");
+    else if (from_adf)
+        SMJOB_LOG(LOG_INFO, "SMJOBSIF: scan adf\n");
+    else
+        SMJOB_LOG(LOG_INFO, "SMJOBSIF: scan flatbed\n");
     scanvar_set_document_source(*sv, from_adf ? SCAN_DOC_ADF : SCAN_DOC_FLATBED);
-    scanvar_set_dpi(*sv, default_dpi);
+    scanvar_set_dpi(*sv, ippscan_settings_t::default_dpi);
     return sv;
 }

@@ -8,5 +8,5 @@ struct scanvar;
 // A resolution that the scanner hasn't got gives a scanvar that isn't fit (scanvar_is_fit()).
 scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings);
 
-// For a job that says nothing: 150 dpi, from the feeder if there is paper in it.
-scanvar *smjob_sif_default_scan_config(bool is_color);
+// For a job that says nothing: in colour, from the feeder if there is paper in it.
+scanvar *smjob_sif_default_scan_config();

@@ -53,15 +53,15 @@ TEST_F(SmjobSettings, give_the_scan_that_the_client_wants)
 
 // --- the pages
 
-// Of grey levels, which range from 0 to 255.
+// In grey levels, from 0 to 255.
 constexpr int jpeg_error = 12, nearly_white = 250;
 
-constexpr int grey = 1;  // plane
+constexpr int one_plane = 1;  // grey pictures have only that
 
 picture smooth_page(int width, int height)
 {
     constexpr unsigned no_noise = 1;
-    return picture::waves(width, height, grey, no_noise);
+    return picture::waves(width, height, one_plane, no_noise);
 }
 
 class SmjobImage : public board_test {
@@ -72,7 +72,7 @@ protected:
         jpegdrvr_init();
     }
 
-    // The rows of a page, of which the scanner gives the first ones only.
+    // The scanner gives only the first `rows` rows of the page.
     bool scan(const picture &page, std::uint32_t rows)
     {
         auto pixels = static_cast<std::uint32_t>(page.width);
@@ -142,7 +142,7 @@ TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
 {
     image.begin_job(pages, {.is_pdf = true, .dpi = 600, .width = 1600, .height = 1600});
     constexpr unsigned all_levels = 256;  // of noise, so that the page's JPEG is large
-    const picture noisy = picture::waves(1600, 1600, grey, all_levels);
+    const picture noisy = picture::waves(1600, 1600, one_plane, all_levels);
     EXPECT_TRUE(scan(noisy, 1600));
     next_page();
     std::vector<mem_owner<void>> others;
@@ -153,7 +153,7 @@ TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
     others.clear();
     image.drop();
     image.begin_job(pages, {.is_pdf = true, .dpi = 600, .width = 160, .height = 100});
-    EXPECT_TRUE(scan(picture::waves(160, 100, grey), 100));
+    EXPECT_TRUE(scan(picture::waves(160, 100, one_plane), 100));
     image.drop();
     EXPECT_TRUE(next_page().starts_with("%PDF-1.7")) << "the next document is a new one";
 }

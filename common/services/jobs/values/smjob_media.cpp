@@ -18,7 +18,7 @@ struct pwg_name {
 // Sizes that the printer doesn't take, and other codes of those that it does. Where a code or a
 // name appears twice, the first row is used.
 constexpr pwg_name g_sm_media_size_map[] = {
-    {14, "na_foolscap_8.5x13in"},
+    {media_folio_alias, "na_foolscap_8.5x13in"},
     {268, "na_index-4x6_4x6in"},
     {361, "na_index-5x8_5x8in"},
     {257, "roc_16k_7.75x10.75in"},
@@ -96,8 +96,11 @@ int smjob_get_supported_media_type_name(std::uint32_t index, const char **name)
 {
     for (int row = 0; row < media_type_table_count(); ++row) {
         *name = smjob_get_media_type_name_by_code(media_type_table_at(row));
-        if (**name && index-- == 0)
+        if (**name == '\0')
+            continue;
+        if (index == 0)
             return SMJOB_OK;
+        --index;
     }
     return SMJOB_INDEX_END;
 }

@@ -160,15 +160,14 @@ constexpr oid_callback_entry_t per_media(oid_t oid)
 
 // --- media
 
-using media = const smjob_media_size &;
 // clang-format off
-const char *name_of(media size) { return size.name; }
-std::uint32_t width_of(media size) { return size.width; }
-std::uint32_t height_of(media size) { return size.height; }
-std::uint32_t margin_of(media) { return smjob_oem_config().margin; }
-const char *source_of(media) { return smjob_oem_config().media_source; }
-const char *type_of(media) { return smjob_oem_config().media_type; }
-bool is_two_sided(media) { return false; }
+const char *name_of(const smjob_media_size &size) { return size.name; }
+std::uint32_t width_of(const smjob_media_size &size) { return size.width; }
+std::uint32_t height_of(const smjob_media_size &size) { return size.height; }
+std::uint32_t margin_of(const smjob_media_size &) { return smjob_oem_config().margin; }
+const char *source_of(const smjob_media_size &) { return smjob_oem_config().media_source; }
+const char *type_of(const smjob_media_size &) { return smjob_oem_config().media_type; }
+bool is_two_sided(const smjob_media_size &) { return false; }
 // clang-format on
 
 int get_default_media(oid_t, std::uint32_t, oid_reply &reply)

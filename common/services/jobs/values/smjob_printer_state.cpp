@@ -72,8 +72,11 @@ int smjob_get_printer_state_reason(std::uint32_t index, const char **keyword)
     std::uint32_t found = 0;
     for (auto ask : {stop_reason, tray_warning, toner_warning}) {
         *keyword = ask(status);
-        if (*keyword && found++ == index)
+        if (!*keyword)
+            continue;
+        if (found == index)
             return SMJOB_OK;
+        ++found;
     }
     *keyword = "none";
     return index == 0 ? SMJOB_OK : SMJOB_INDEX_END;

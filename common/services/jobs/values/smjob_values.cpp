@@ -9,7 +9,7 @@
 namespace {
 
 constexpr std::uint8_t default_priority = 1;
-// Received faxes have the first one too.
+// Received faxes have scan_job_resolution too.
 constexpr smjob_resolution_t scan_job_resolution{300, 300, SMJOB_RES_UNIT_DOTS_PER_INCH};
 constexpr smjob_resolution_t scan_doc_resolution{150, 150, SMJOB_RES_UNIT_DOTS_PER_INCH};
 constexpr char no_compression[] = "none";

@@ -34,7 +34,8 @@ TEST(JobValueGetters, tell_the_end_of_a_list_from_an_attribute_that_does_not_app
     const char *value = "unchanged";
     EXPECT_EQ(smjob_get_default_color_mode(SMJOB_TYPE_SCAN, &value), SMJOB_FAIL);
     EXPECT_EQ(smjob_get_supported_format(unknown_type, 0, &value), SMJOB_FAIL);
-    EXPECT_EQ(smjob_get_supported_format(SMJOB_TYPE_SCAN, 2, &value), SMJOB_INDEX_END);
+    constexpr std::uint32_t scan_formats = 2;  // PDF and JPEG
+    EXPECT_EQ(smjob_get_supported_format(SMJOB_TYPE_SCAN, scan_formats, &value), SMJOB_INDEX_END);
     EXPECT_STREQ(value, "unchanged");
 }
 
@@ -42,9 +43,9 @@ TEST_F(JobValues, name_all_paper_that_has_a_pwg_name)
 {
     std::vector<std::string> sizes = texts_of(OID_SM_MEDIA_SUPPORTED);
     ASSERT_EQ(sizes.size(), std::size(media_sizes));
-    EXPECT_EQ(sizes[3], "na_foolscap_8.5x13in");
-    EXPECT_EQ(sizes[15], "om_16k_195x270mm");
-    EXPECT_EQ(number_of(OID_SM_MEDIA_Y_DIMENSION, 15), 27000u);
+    EXPECT_THAT(sizes, Contains("na_foolscap_8.5x13in"));
+    EXPECT_EQ(sizes.back(), "om_16k_195x270mm");
+    EXPECT_EQ(number_of(OID_SM_MEDIA_Y_DIMENSION, sizes.size() - 1), 27000u);
     EXPECT_THAT(texts_of(OID_SM_MEDIA_TYPE_SUPPORTED),
                 ElementsAre("stationery", "transparency", "stationery-lightweight",
                             "stationery-heavyweight", "labels", "envelope", "cardstock"));
