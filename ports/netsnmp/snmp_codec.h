@@ -48,13 +48,20 @@ enum class snmp_operation : std::uint8_t {
 
 enum class snmp_version : std::uint8_t { v1, v2c };
 
+enum snmp_error : std::int32_t {
+    snmp_no_error = 0,
+    snmp_too_big = 1,
+    snmp_no_such_name = 2,
+    snmp_not_writable = 17,
+};
+
 struct snmp_message {
     snmp_version version;
     std::string community;
     snmp_operation operation;
     std::int32_t request_id;
-    std::int32_t error_status = 0;  // of get_bulk: the non-repeaters
-    std::int32_t error_index = 0;   // of get_bulk: the repetitions
+    std::int32_t error_status = snmp_no_error;  // of get_bulk: the non-repeaters
+    std::int32_t error_index = 0;               // of get_bulk: the repetitions
     std::vector<snmp_binding> bindings = {};
 };
 

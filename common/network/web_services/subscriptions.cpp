@@ -18,7 +18,6 @@ constexpr std::string_view push_mode =
     "http://schemas.xmlsoap.org/ws/2004/08/eventing/DeliveryModes/Push";
 constexpr std::string_view action_filter = "http://schemas.xmlsoap.org/ws/2006/02/devprof/Action";
 
-constexpr std::size_t most_subscriptions = 32;
 constexpr std::ptrdiff_t usual_subscriptions = 4;  // of one computer
 constexpr std::size_t longest_parameters = 4096;
 constexpr std::uint32_t longest_seconds = 3600;

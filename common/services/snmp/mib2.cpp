@@ -50,11 +50,11 @@ void read_system(mib_writer &out)
 
 void read_interfaces(mib_writer &out)
 {
-    constexpr int interfaces = 1, ethernet = 6, mtu = 1500, up = 1, down = 2;
+    constexpr int interface_count = 1, ethernet = 6, mtu = 1500, up = 1, down = 2;
     constexpr std::uint32_t bits_per_second = 100'000'000;
     host_identity self = current_host_identity();
     auto [in, sent] = counters();
-    out.scalars({}, {{1, interfaces}});
+    out.scalars({}, {{1, interface_count}});
     // ifTable
     out.row({2, 1}, {if_index},
             {{1, if_index},
@@ -122,8 +122,8 @@ void read_tcp(mib_writer &out)
 {
     std::uint32_t established = 0;
     for (const tm_socket_entry &each : tcpip_tcp_table()) {
-        established +=
-            each.state == tm_tcp_state::established || each.state == tm_tcp_state::close_wait;
+        if (each.state == tm_tcp_state::established || each.state == tm_tcp_state::close_wait)
+            ++established;
         if (each.state == tm_tcp_state::listen || each.remote.family == TM_AF_INET)
             out.row({13, 1}, index_of(each.local) + index_of(each.remote),
                     {{1, static_cast<int>(each.state)},

@@ -13,9 +13,10 @@
 namespace {
 
 // The indexes of tables that have a row for each device, or for each part of a device.
-const snmp_oid device{1}, first{1, 1};
+const snmp_oid device{1}, first_part{1, 1};
 constexpr int only_row = 1;  // of the table that a column refers to
 
+// Units, and levels that aren't known exactly.
 constexpr int micrometres = 4, sheets = 8, impressions = 7, percent = 19;
 constexpr int unknown = -2, some_remaining = -3;
 constexpr int tray_capacity = 500;
@@ -133,10 +134,14 @@ printer_state note_conditions()
         }
         if (history.alerts[i].index == 0) {
             history.alerts[i] = {++history.all_events, mib_up_time()};
-            history.critical_events += each.is_critical;
+            if (each.is_critical)
+                ++history.critical_events;
         }
         state.error_bits |= each.error_bits;
-        (each.is_critical ? state.is_down : state.has_warning) = true;
+        if (each.is_critical)
+            state.is_down = true;
+        else
+            state.has_warning = true;
     }
     return state;
 }
@@ -215,11 +220,12 @@ void read_general(mib_writer &out, const printer_state &state)
              {18, mib_counter(history.critical_events)},
              {19, mib_counter(history.all_events)}});
     // prtCoverTable
-    out.row({6, 1, 1}, first, {{2, "Cover"}, {3, state.error_bits & door_open ? open : closed}});
+    out.row({6, 1, 1}, first_part,
+            {{2, "Cover"}, {3, state.error_bits & door_open ? open : closed}});
     // prtLocalizationTable
-    out.row({7, 1, 1}, first, {{2, "en"}, {3, "US"}, {4, utf8}});
+    out.row({7, 1, 1}, first_part, {{2, "en"}, {3, "US"}, {4, utf8}});
     // prtConsoleDisplayBufferTable
-    out.row({16, 5, 1}, first, {{2, std::string{print_status_text(state.status)}}});
+    out.row({16, 5, 1}, first_part, {{2, std::string{print_status_text(state.status)}}});
 }
 
 void read_paper_path(mib_writer &out)
@@ -230,7 +236,7 @@ void read_paper_path(mib_writer &out)
     std::uint32_t size = oid_number(OID_PRINT_DEFAULT_MEDIA_SIZE), width = 0, height = 0;
     media_size_table_get_dims(size, &width, &height);
     // prtInputTable
-    out.row({8, 2, 1}, first,
+    out.row({8, 2, 1}, first_part,
             {{2, removable_tray},
              {3, micrometres},
              {4, height * micrometres_per_unit},
@@ -242,7 +248,7 @@ void read_paper_path(mib_writer &out)
              {12, std::string{media_size_name(size)}},
              {13, "Tray 1"}});
     // prtOutputTable
-    out.row({9, 2, 1}, first,
+    out.row({9, 2, 1}, first_part,
             {{2, fixed_bin},
              {3, sheets},
              {4, tray_capacity},
@@ -251,7 +257,7 @@ void read_paper_path(mib_writer &out)
              {7, "Output bin"},
              {20, face_down}});
     // prtMediaPathTable
-    out.row({13, 4, 1}, first,
+    out.row({13, 4, 1}, first_part,
             {{2, sheets_per_hour},
              {3, micrometres},
              {4, oid_number(OID_SM_PAGES_PER_MINUTE) * 60},
@@ -263,12 +269,12 @@ void read_paper_path(mib_writer &out)
 void read_marker(mib_writer &out)
 {
     constexpr int laser = 4, ten_thousandths_of_inches = 3, consumed = 3, toner = 3, process = 3,
-                  levels = 4, process_colorants = 1, spot_colorants = 0, full = 100;
+                  tonal_levels = 4, process_colorants = 1, spot_colorants = 0, full = 100;
     consumable_status_t cartridge = consumable_get_status(toner_cartridge);
     bool has_level = cartridge == CONSUMABLE_STATUS_OK || cartridge == CONSUMABLE_STATUS_LOW ||
                      cartridge == CONSUMABLE_STATUS_OUT;
     // prtMarkerTable
-    out.row({10, 2, 1}, first,
+    out.row({10, 2, 1}, first_part,
             {{2, laser},
              {3, impressions},
              {4, mib_counter(oid_number(OID_PRINT_TOTAL_PAGE_COUNT))},
@@ -279,7 +285,7 @@ void read_marker(mib_writer &out)
              {10, print_dots_per_inch},
              {15, status_of(unit::marker) | status_of(unit::supplies)}});
     // prtMarkerSuppliesTable
-    out.row({11, 1, 1}, first,
+    out.row({11, 1, 1}, first_part,
             {{2, only_row},
              {3, only_row},
              {4, consumed},
@@ -290,7 +296,7 @@ void read_marker(mib_writer &out)
              {9, has_level ? static_cast<int>(consumable_get_percent_remaining(toner_cartridge))
                            : unknown}});
     // prtMarkerColorantTable
-    out.row({12, 1, 1}, first, {{2, only_row}, {3, process}, {4, "black"}, {5, levels}});
+    out.row({12, 1, 1}, first_part, {{2, only_row}, {3, process}, {4, "black"}, {5, tonal_levels}});
 }
 
 void read_channels(mib_writer &out)

@@ -7,8 +7,6 @@
 
 namespace {
 
-enum error_status : std::int32_t { too_big = 1, no_such_name = 2, not_writable = 17 };
-
 // Bounds the work for a bulk request. No response has room for so many.
 constexpr std::size_t most_bindings = 128;
 
@@ -38,7 +36,7 @@ bool is_exception(const snmp_binding &binding)
 }
 
 snmp_message response_to(const snmp_message &request, std::vector<snmp_binding> bindings,
-                         std::int32_t error = 0, std::int32_t index = 0)
+                         std::int32_t error = snmp_no_error, std::int32_t index = 0)
 {
     return {
         request.version, request.community,  snmp_operation::response, request.request_id, error,
@@ -52,7 +50,7 @@ snmp_message answer_get(const snmp_message &request, mib_view &view)
         found.push_back(request.operation == snmp_operation::get ? view.get(asked.name)
                                                                  : view.get_next(asked.name));
         if (request.version == snmp_version::v1 && is_exception(found.back()))
-            return response_to(request, request.bindings, no_such_name,
+            return response_to(request, request.bindings, snmp_no_such_name,
                                static_cast<std::int32_t>(found.size()));
     }
     return response_to(request, found);
@@ -70,8 +68,10 @@ snmp_message answer_get_bulk(const snmp_message &request, mib_view &view)
     for (std::int32_t round = 0; round < repetitions && found.size() < most_bindings &&
                                  !std::ranges::all_of(repeaters, is_exception);
          ++round) {
-        for (snmp_binding &repeater : repeaters)
-            found.push_back(repeater = view.get_next(repeater.name));
+        for (snmp_binding &repeater : repeaters) {
+            repeater = view.get_next(repeater.name);
+            found.push_back(repeater);
+        }
     }
     return response_to(request, found);
 }
@@ -79,13 +79,15 @@ snmp_message answer_get_bulk(const snmp_message &request, mib_view &view)
 std::optional<snmp_message> answer(const snmp_message &request)
 {
     mib_view view{agent.groups};
+    constexpr std::int32_t first_binding = 1;
     bool is_v1 = request.version == snmp_version::v1;
     if (request.operation == snmp_operation::get || request.operation == snmp_operation::get_next)
         return answer_get(request, view);
     if (request.operation == snmp_operation::get_bulk && !is_v1)
         return answer_get_bulk(request, view);
     if (request.operation == snmp_operation::set)
-        return response_to(request, request.bindings, is_v1 ? no_such_name : not_writable, 1);
+        return response_to(request, request.bindings, is_v1 ? snmp_no_such_name : snmp_not_writable,
+                           first_binding);
     return std::nullopt;
 }
 
@@ -94,16 +96,14 @@ std::vector<std::uint8_t> encode(snmp_message response, const snmp_message &requ
 {
     for (;;) {
         std::vector<std::uint8_t> bytes = snmp_encode(response, agent.config.longest_response);
-        if (!bytes.empty() || response.error_status == too_big)
+        if (!bytes.empty() || response.error_status == snmp_too_big)
             return bytes;
         if (request.operation == snmp_operation::get_bulk && !response.bindings.empty())
             response.bindings.resize(response.bindings.size() * 3 / 4);
+        else if (request.version == snmp_version::v1)
+            response = response_to(request, request.bindings, snmp_too_big);
         else
-            response =
-                response_to(request,
-                            request.version == snmp_version::v1 ? request.bindings
-                                                                : decltype(request.bindings){},
-                            too_big);
+            response = response_to(request, {}, snmp_too_big);
     }
 }
 

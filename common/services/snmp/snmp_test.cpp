@@ -39,18 +39,17 @@ TEST_F(Snmp, answers_only_its_community_and_only_while_switched_on)
 
 TEST_F(Snmp, reports_errors_as_each_version_does)
 {
-    constexpr int too_big = 1, not_writable = 17;
     request.operation = snmp_operation::set;
-    EXPECT_EQ(exchange(request)->error_status, not_writable);
+    EXPECT_EQ(exchange(request)->error_status, snmp_not_writable);
 
     request.operation = snmp_operation::get;
     request.bindings.push_back({no_object});
-    EXPECT_EQ(exchange(request)->error_status, 0);
+    EXPECT_EQ(exchange(request)->error_status, snmp_no_error);
     request.version = snmp_version::v1;
     EXPECT_EQ(exchange(request)->error_index, 2) << "the second name";
 
-    request.bindings.assign(60, {system_description});
-    EXPECT_EQ(exchange(request)->error_status, too_big);
+    request.bindings.assign(60, {system_description});  // their values don't fit in a frame
+    EXPECT_EQ(exchange(request)->error_status, snmp_too_big);
 }
 
 TEST_F(Snmp, shortens_a_bulk_response_to_one_frame)
@@ -58,8 +57,8 @@ TEST_F(Snmp, shortens_a_bulk_response_to_one_frame)
     request.operation = snmp_operation::get_bulk;
     request.error_index = INT32_MAX;  // the repetitions
     snmp_message response = exchange(request).value();
-    EXPECT_EQ(response.error_status, 0);
-    EXPECT_GT(response.bindings.size(), 40);
+    EXPECT_EQ(response.error_status, snmp_no_error);
+    EXPECT_GT(response.bindings.size(), 40) << "a frame has room for more";
     EXPECT_TRUE(std::ranges::is_sorted(response.bindings, {}, &snmp_binding::name));
 }
 

@@ -27,7 +27,7 @@ enum http_download_state : std::uint8_t {
 
 // Downloads and stores what is newer. Refused without a newer offer, and during a download.
 int http_client_start_upgrade();
-// Only tells how far that is.
+// Returns how far the download is.
 http_download_state http_download_firmware();
 
 void http_client_init();

@@ -179,7 +179,8 @@ constexpr cmd_definition commands[] = {
 std::optional<update_offer> update_server_get_offer()
 {
     char text[largest_offer];
-    std::optional<update_offer> offer = read_offer({text, fetch(settings->url, text)});
+    const std::size_t size = fetch(settings->url, text);
+    std::optional<update_offer> offer = read_offer({text, size});
     if (!offer)
         HTTPC_LOG(LOG_ERR, "httpc: no offer\n");
     return offer;

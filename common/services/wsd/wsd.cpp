@@ -68,8 +68,8 @@ std::uint32_t wsd_network_checksum(const host_identity &self)
     return static_cast<std::uint32_t>(inet_checksum(text.data(), text.size()));
 }
 
-// Only a new version of the metadata makes clients read it again.
-bool has_changed(const host_identity &self)
+// Returns whether the metadata has a new version: only that makes clients read it again.
+bool update_version(const host_identity &self)
 {
     std::uint32_t checksum = wsd_network_checksum(self);
     if (checksum == settings->checksum)
@@ -91,7 +91,7 @@ void count_start()
     WSD_LOG(LOG_INFO, "WSD: InstanceID: %d\n", settings->instance_id);
 }
 
-web_device_description describe(const host_identity &self)
+web_device_description describe_new_instance(const host_identity &self)
 {
     count_start();
     const wsd_config_vals &config = wsd_oem_get_config();
@@ -182,6 +182,7 @@ void net_wsd_init()
     });
     oid_register(oids);
     cmd_register_all(commands);
-    web_device_init(
-        {.is_enabled = wsd_get_enabled, .describe = describe, .has_changed = has_changed});
+    web_device_init({.is_enabled = wsd_get_enabled,
+                     .describe = describe_new_instance,
+                     .has_changed = update_version});
 }

@@ -62,26 +62,26 @@ void wsd_event_thread::add(entry added)
     tx_semaphore_put(posted_);
 }
 
-void wsd_event_thread::post(work work)
+void wsd_event_thread::post(work what)
 {
-    add({.about = {}, .is_paced = false, .what = std::move(work)});
+    add({.about = {}, .is_paced = false, .what = std::move(what)});
 }
 
-void wsd_event_thread::post_latest(wsd_event_topic about, work work)
+void wsd_event_thread::post_latest(wsd_event_topic about, work what)
 {
-    add({.about = about, .is_paced = false, .what = std::move(work)});
+    add({.about = about, .is_paced = false, .what = std::move(what)});
 }
 
-void wsd_event_thread::post_paced(wsd_event_topic about, work work)
+void wsd_event_thread::post_paced(wsd_event_topic about, work what)
 {
-    add({.about = about, .is_paced = true, .what = std::move(work)});
+    add({.about = about, .is_paced = true, .what = std::move(what)});
 }
 
 void wsd_event_thread::reset_pace(wsd_event_topic about)
 {
     mutex_guard guard{lock_};
     std::erase_if(queue_, [=](const entry &each) { return each.about == about; });
-    std::erase_if(rests_, [=](const rest &each) { return each.about == about; });
+    std::erase_if(pauses_, [=](const pause &each) { return each.about == about; });
 }
 
 void wsd_event_thread::run()
@@ -100,20 +100,20 @@ void wsd_event_thread::run()
 wsd_event_thread::work wsd_event_thread::take_next()
 {
     mutex_guard guard{lock_};
-    std::erase_if(rests_, [](const rest &each) { return each.ticks_left() == 0; });
+    std::erase_if(pauses_, [](const pause &each) { return each.ticks_left() == 0; });
     auto is_due = [this](const entry &each) {
-        return !each.about || std::ranges::count(rests_, *each.about, &rest::about) == 0;
+        return !each.about || std::ranges::count(pauses_, *each.about, &pause::about) == 0;
     };
     auto next = std::ranges::find_if(queue_, [&](const entry &each) {
-        return each.about.has_value() != had_topic_ && is_due(each);
+        return each.about.has_value() != last_had_topic_ && is_due(each);
     });
     if (next == queue_.end())
         next = std::ranges::find_if(queue_, is_due);
     if (next == queue_.end())
         return nullptr;
-    had_topic_ = next->about.has_value();
+    last_had_topic_ = next->about.has_value();
     if (next->is_paced)
-        rests_.push_back({*next->about, tx_time_get()});
+        pauses_.push_back({*next->about, tx_time_get()});
     work what = std::move(next->what);
     queue_.erase(next);
     return what;
@@ -123,12 +123,12 @@ std::uint32_t wsd_event_thread::ticks_until_next()
 {
     mutex_guard guard{lock_};
     std::uint32_t ticks = TX_WAIT_FOREVER;
-    for (const rest &each : rests_)
+    for (const pause &each : pauses_)
         ticks = std::min(ticks, each.ticks_left());
     return ticks;
 }
 
-std::uint32_t wsd_event_thread::rest::ticks_left() const
+std::uint32_t wsd_event_thread::pause::ticks_left() const
 {
     const std::uint32_t passed = tx_time_get() - since;
     const std::uint32_t period = event_rate * TX_TICKS_PER_SECOND;

@@ -35,12 +35,12 @@ public:
     void start(const char *name);
 
     // Never waits. Drops the work, and logs that, when 500 others wait.
-    void post(work work);
+    void post(work what);
 
     // The same, but takes the place of what is still to be done about that topic.
-    void post_latest(wsd_event_topic about, work work);
+    void post_latest(wsd_event_topic about, work what);
     // The same, but only once in each period of the event rate. The first is done at once.
-    void post_paced(wsd_event_topic about, work work);
+    void post_paced(wsd_event_topic about, work what);
     // Forgets what is still to be done about that topic, and lets what comes next pass at once.
     void reset_pace(wsd_event_topic about);
 
@@ -52,8 +52,8 @@ private:
         bool is_paced;
         work what;
     };
-    // The pause after a paced event: one period in which nothing is done about its topic.
-    struct rest {
+    // Follows a paced event: one period in which nothing is done about its topic.
+    struct pause {
         std::uint32_t ticks_left() const;
 
         wsd_event_topic about;
@@ -69,6 +69,6 @@ private:
     tx_mutex lock_;
     tx_semaphore posted_;
     std::deque<entry> queue_;
-    std::vector<rest> rests_;
-    bool had_topic_ = false;  // the work that was done last
+    std::vector<pause> pauses_;
+    bool last_had_topic_ = false;  // the work that was done last
 };

@@ -13,20 +13,30 @@ inline std::string wsd_message(const std::string &name_space, const std::string 
                                const std::string &body, const std::string &header = {})
 {
     return "<e:Envelope xmlns:e='" + std::string{soap_namespace} + "' xmlns:a='" + wsa_namespace +
-           "' xmlns:v='http://schemas.xmlsoap.org/ws/2004/08/eventing' xmlns:s='" + name_space +
-           "'><e:Header><a:Action>" + action + "</a:Action><a:MessageID>urn:uuid:1</a:MessageID>" +
-           header + "</e:Header><e:Body>" + body + "</e:Body></e:Envelope>";
+           "' xmlns:v='" + wse_namespace + "' xmlns:s='" + name_space + "'><e:Header><a:Action>" +
+           action + "</a:Action><a:MessageID>urn:uuid:1</a:MessageID>" + header +
+           "</e:Header><e:Body>" + body + "</e:Body></e:Envelope>";
 }
 
-// Asks for events at that address. `more` is markup of further elements, such as a filter.
+// The request of one of the service's own operations, such as "CancelJob".
+inline std::string wsd_request(const std::string &name_space, const std::string &operation,
+                               const std::string &content)
+{
+    return wsd_message(name_space, name_space + '/' + operation,
+                       "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>");
+}
+
+// Asks for events at that address. `more` is markup of further elements, such as a filter;
+// `parameters` that of what each event must have in its header.
 inline std::string wsd_subscription(const std::string &name_space, const std::string &address,
                                     const std::string &expires = "PT1H",
-                                    const std::string &more = {})
+                                    const std::string &more = {},
+                                    const std::string &parameters = {})
 {
-    return wsd_message(name_space, "http://schemas.xmlsoap.org/ws/2004/08/eventing/Subscribe",
+    return wsd_message(name_space, std::string{wse_namespace} + "/Subscribe",
                        "<v:Subscribe><v:Delivery><v:NotifyTo><a:Address>" + address +
-                           "</a:Address></v:NotifyTo></v:Delivery><v:Expires>" + expires +
-                           "</v:Expires>" + more + "</v:Subscribe>");
+                           "</a:Address>" + parameters + "</v:NotifyTo></v:Delivery><v:Expires>" +
+                           expires + "</v:Expires>" + more + "</v:Subscribe>");
 }
 
 // A body of the type multipart/related.
@@ -43,8 +53,10 @@ constexpr char wsd_plain_type[] = "Content-Type: application/soap+xml\r\n";
 // The text of the first element with that name, in whatever namespace.
 inline std::string wsd_text(const xml_element_t *tree, std::string_view name)
 {
-    if (!tree || tree->local == name)
-        return tree ? tree->text : "";
+    if (!tree)
+        return {};
+    if (tree->local == name)
+        return tree->text;
     for (const auto &child : tree->children) {
         if (std::string text = wsd_text(child.get(), name); !text.empty())
             return text;

@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr std::size_t most_jobs = 64;
-constexpr int most_ended_jobs = 5;
-
 constexpr const char *state_names[] = {"Aborted", "Canceled",     "Completed",  "Creating",
                                        "Pending", "Pending-Held", "Processing", "ProcessingStopped",
                                        "Started", "Terminating"};
@@ -72,7 +69,8 @@ std::string wsd_time_text(std::time_t time)
     char text[32];
     std::tm parts;
     gmtime_r(&time, &parts);
-    return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts)};
+    std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts);
+    return text;
 }
 
 std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
@@ -82,7 +80,7 @@ std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
     bool is_scanning = std::ranges::any_of(history.jobs, [](const wsd_job &job) {
         return job.active && job.protocol == wsd_protocol::scan;
     });
-    if ((protocol == wsd_protocol::scan && is_scanning) || history.jobs.size() >= most_jobs)
+    if ((protocol == wsd_protocol::scan && is_scanning) || history.jobs.size() >= wsd_most_jobs)
         return 0;
     history.jobs.push_back({.id = smjob_first_job_id() + history.created++,
                             .protocol = protocol,
@@ -95,8 +93,11 @@ std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
 
 std::optional<wsd_job> wsd_find_job(wsd_protocol protocol, std::uint32_t id)
 {
-    std::optional<wsd_job> job = wsd_change_job(id, [](wsd_job &) {});
-    return job && job->protocol == protocol ? job : std::nullopt;
+    mutex_guard guard{history.lock};
+    auto job = std::ranges::find(history.jobs, id, &wsd_job::id);
+    if (job == history.jobs.end() || job->protocol != protocol)
+        return std::nullopt;
+    return *job;
 }
 
 std::optional<wsd_job> wsd_change_job(std::uint32_t id, const wsd_job_change &change)
@@ -121,7 +122,7 @@ std::optional<wsd_job> wsd_end_job(std::uint32_t id, wsd_state state, wsd_reason
     job->completed_time = wsd_get_time();
     std::rotate(job, job + 1, history.jobs.end());
     wsd_job ended = history.jobs.back();
-    if (std::ranges::count(history.jobs, false, &wsd_job::active) > most_ended_jobs)
+    if (std::ranges::count(history.jobs, false, &wsd_job::active) > wsd_most_ended_jobs)
         history.jobs.erase(std::ranges::find(history.jobs, false, &wsd_job::active));
     return ended;
 }

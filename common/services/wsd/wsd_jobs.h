@@ -72,12 +72,16 @@ struct wsd_job {
     std::shared_ptr<void> details;                     // what the service keeps with the job
 };
 
-// The printer's clock, which has no date: it counts from the start. As in a message:
-// "1970-01-01T00:01:40Z".
+// The printer's clock, which has no date: it counts from the start.
 std::time_t wsd_get_time();
+// The time as a message has it: "1970-01-01T00:01:40Z".
 std::string wsd_time_text(std::time_t time);
 
-// Returns the job's id, or 0: too many are active. There is one active scan job at most.
+// How many jobs there may be, and how many of them may have ended.
+constexpr std::size_t wsd_most_jobs = 64;
+constexpr int wsd_most_ended_jobs = 5;
+
+// Returns the job's id, or 0: there are too many. There is one active scan job at most.
 std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
                           const std::string &user_name, std::shared_ptr<void> details = nullptr);
 

@@ -168,50 +168,52 @@ constexpr wsd_element job_elements[] = {
 
 // --- the printer's state
 
-struct state_row {
-    int status_class;  // of the print system; 0 where something else decides
-    const char *state, *primary_reason, *reason;
+struct printer_state {
+    const char *name, *primary_reason, *reason;
 };
 
 // The classes without a name never occur in this printer.
-constexpr state_row states[] = {
-    {status_class_printing, "Processing", "None", "None"},
-    {0x84, "Processing", "None", "None"},
-    {status_class_cover, "Stopped", "DoorOpen", "None"},
-    {status_class_paper_out, "Stopped", "MediaEmpty", "MediaEmpty"},
-    {status_class_jam, "Stopped", "MediaJam", "MediaJam"},
-    {0x0E, "Stopped", "MediaJam", "MediaJam"},
-    {status_class_prompt, "Stopped", "MediaNeeded", "MediaNeeded"},
-    {0x29, "Stopped", "OutputAreaFull", "OutputAreaFull"},
-    {0x0F, "Stopped", "AttentionRequired", "AttentionRequired"},
-    {0x22, "Stopped", "AttentionRequired", "AttentionRequired"},
+constexpr struct {
+    int status_class;  // of the print system
+    printer_state state;
+} class_states[] = {
+    {status_class_printing, {"Processing", "None", "None"}},
+    {0x84, {"Processing", "None", "None"}},
+    {status_class_cover, {"Stopped", "DoorOpen", "None"}},
+    {status_class_paper_out, {"Stopped", "MediaEmpty", "MediaEmpty"}},
+    {status_class_jam, {"Stopped", "MediaJam", "MediaJam"}},
+    {0x0E, {"Stopped", "MediaJam", "MediaJam"}},
+    {status_class_prompt, {"Stopped", "MediaNeeded", "MediaNeeded"}},
+    {0x29, {"Stopped", "OutputAreaFull", "OutputAreaFull"}},
+    {0x0F, {"Stopped", "AttentionRequired", "AttentionRequired"}},
+    {0x22, {"Stopped", "AttentionRequired", "AttentionRequired"}},
 };
 
-// While the print system itself has nothing to report.
+// These hold while the print system itself has nothing to report.
 constexpr struct {
     int consumable_status;
-    state_row row;
+    printer_state state;
 } consumable_states[] = {
-    {CONSUMABLE_STATUS_MISSING, {0, "Stopped", "MarkerFailure", "MarkerFailure"}},
-    {CONSUMABLE_STATUS_MISMATCH, {0, "Stopped", "MarkerFailure", "MarkerFailure"}},
-    {CONSUMABLE_STATUS_OUT, {0, "Stopped", "MarkerSupplyEmpty", "MarkerSupplyEmpty"}},
-    {CONSUMABLE_STATUS_LOW, {0, "Idle", "MarkerSupplyLow", "MarkerSupplyLow"}},
+    {CONSUMABLE_STATUS_MISSING, {"Stopped", "MarkerFailure", "MarkerFailure"}},
+    {CONSUMABLE_STATUS_MISMATCH, {"Stopped", "MarkerFailure", "MarkerFailure"}},
+    {CONSUMABLE_STATUS_OUT, {"Stopped", "MarkerSupplyEmpty", "MarkerSupplyEmpty"}},
+    {CONSUMABLE_STATUS_LOW, {"Idle", "MarkerSupplyLow", "MarkerSupplyLow"}},
 };
-constexpr state_row part_has_failed{0, "Stopped", "AttentionRequired", "AttentionRequired"};
-constexpr state_row idle{0, "Idle", "None", "None"};
+constexpr printer_state part_has_failed{"Stopped", "AttentionRequired", "AttentionRequired"};
+constexpr printer_state idle{"Idle", "None", "None"};
 
-const state_row &wsd_get_printer_status_values(print_status word)
+const printer_state &wsd_get_printer_status_values(print_status word)
 {
-    for (const state_row &row : states) {
-        if (row.status_class == print_status_class_of(word))
-            return row;
+    for (const auto &[status_class, state] : class_states) {
+        if (status_class == print_status_class_of(word))
+            return state;
     }
     if (print_status_is_fatal(word))
         return part_has_failed;
-    for (const auto &[status, row] : consumable_states) {
+    for (const auto &[status, state] : consumable_states) {
         for (unsigned i = 0; i < consumable_get_num_consumables(); ++i) {
             if (consumable_get_status(i) == status)
-                return row;
+                return state;
         }
     }
     return idle;
@@ -236,11 +238,11 @@ soap_result wsd_print_get_job_elements(service_call &call)
 
 void wsd_print_write_state(xml_writer &out, print_status word)
 {
-    const state_row &row = wsd_get_printer_status_values(word);
-    out.element("wprt:PrinterState", row.state);
-    out.element("wprt:PrinterPrimaryStateReason", row.primary_reason);
+    const printer_state &state = wsd_get_printer_status_values(word);
+    out.element("wprt:PrinterState", state.name);
+    out.element("wprt:PrinterPrimaryStateReason", state.primary_reason);
     out.element("wprt:PrinterStateReasons",
-                [&] { out.element("wprt:PrinterStateReason", row.reason); });
+                [&] { out.element("wprt:PrinterStateReason", state.reason); });
 }
 
 void wsd_print_get_job_status(xml_writer &out, const wsd_job &job)

@@ -87,12 +87,14 @@ void send_cleared(const active_condition &condition)
 void update_conditions(print_status word)
 {
     std::vector<condition> now = find_conditions(word);
-    std::erase_if(conditions.active, [&](const active_condition &each) {
-        bool is_over = std::ranges::count(now, each.what) == 0;
-        if (is_over)
+    auto is_over = [&](const active_condition &each) {
+        return std::ranges::count(now, each.what) == 0;
+    };
+    for (const active_condition &each : conditions.active) {
+        if (is_over(each))
             send_cleared(each);
-        return is_over;
-    });
+    }
+    std::erase_if(conditions.active, is_over);
     for (const condition &each : now) {
         if (std::ranges::count(conditions.active, each, &active_condition::what) > 0)
             continue;

@@ -47,7 +47,7 @@ constexpr std::uint32_t client_check_ticks = 10;
 // What this service keeps with a job.
 struct print_work {
     std::uint32_t waits_since = tx_time_get();  // for its document
-    bool has_document = false;                  // or a request that may bring it
+    bool is_claimed = false;                    // by a request that should bring the document
     std::uint32_t smjob_id = 0;                 // the network job manager's
 };
 
@@ -68,7 +68,7 @@ net_timer_handle_t document_timer = NET_TIMER_INVALID_HANDLE;
 
 bool waits_for_document(wsd_job &job)
 {
-    return job.active && !work_of(job).has_document;
+    return job.active && !work_of(job).is_claimed;
 }
 
 // Aborts those that have waited for that long. Returns the ticks until the next one has, or
@@ -152,9 +152,9 @@ void on_status(std::uint32_t smjob_id, std::uint32_t, void *user)
     if (!smjob_is_finished(status.state))
         return wsd_print_send_job_status(id);
     auto [state, reason] = read_ending(status);
-    bool is_users = job->reason == wsd_reason::job_canceled_by_user;
-    report_end(
-        wsd_end_job(id, state, is_users && state == wsd_state::canceled ? job->reason : reason));
+    if (state == wsd_state::canceled && job->reason == wsd_reason::job_canceled_by_user)
+        reason = wsd_reason::job_canceled_by_user;
+    report_end(wsd_end_job(id, state, reason));
 }
 
 // --- the document
@@ -266,15 +266,16 @@ soap_result take_document(service_call &call, const wsd_job &job)
 // one any more.
 bool claim(std::uint32_t id)
 {
-    bool is_claimed = false;
+    bool was_free = false;
     wsd_change_job(id, [&](wsd_job &job) {
-        is_claimed = waits_for_document(job);
-        work_of(job).has_document = true;
+        was_free = waits_for_document(job);
+        work_of(job).is_claimed = true;
     });
-    return is_claimed;
+    return was_free;
 }
 
-void wait_for_another_document(std::uint32_t id)
+// Lets another request bring the document. The job's waiting time begins anew.
+void release_claim(std::uint32_t id)
 {
     wsd_change_job(id, [](wsd_job &job) { work_of(job) = {}; });
     wsd_print_job_timer_callback(nullptr);
@@ -336,7 +337,7 @@ soap_result wsd_print_send_document(service_call &call)
         return {&several_documents};
     if (call.document && call.document->open())
         return take_document(call, job);
-    wait_for_another_document(job.id);
+    release_claim(job.id);
     return {};
 }
 

@@ -9,6 +9,8 @@
 
 #include "common/network/web_services/web_service.h"
 
+struct wsd_job;
+
 soap_result wsd_print_create_job(service_call &call);
 soap_result wsd_print_send_document(service_call &call);
 soap_result wsd_print_add_document(service_call &call);
@@ -16,5 +18,4 @@ soap_result wsd_print_cancel_job(service_call &call);
 
 // Finds the job that the request names. If there is none, returns a fault with this detail, where
 // "%d" stands for the job's id.
-struct wsd_job;
 soap_result wsd_print_find_job(const service_call &call, const char *detail, wsd_job &job);

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/network/web_services/subscriptions.h"
 #include "common/pages/status/print_status.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/services/jobs/smjob.h"
@@ -23,16 +24,19 @@ namespace {
 
 std::string request(const std::string &operation, const std::string &content)
 {
-    return wsd_message(wsd_print_namespace, std::string{wsd_print_namespace} + '/' + operation,
-                       "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>");
+    return wsd_request(wsd_print_namespace, operation, content);
 }
+
+// For GetPrinterElements.
+constexpr char wanted_status[] =
+    "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name></s:RequestedElements>";
 
 // What a client says of its document. `encoding` is for the transfer.
 struct document_wish {
     std::string compression = "None", format = "unknown", encoding = "binary", last = "true";
 };
 
-std::string send_request(const std::string &job, const document_wish &wish = {})
+std::string send_document_request(const std::string &job, const document_wish &wish = {})
 {
     return request("SendDocument", "<s:JobId>" + job + "</s:JobId><s:DocumentDescription>" +
                                        "<s:Compression>" + wish.compression +
@@ -75,7 +79,7 @@ public:
     std::string send_document(const std::string &job, const std::string &document,
                               const document_wish &wish = {})
     {
-        return send(wsd_attach(send_request(job, wish), document, wish.encoding),
+        return send(wsd_attach(send_document_request(job, wish), document, wish.encoding),
                     wsd_attached_type);
     }
     std::string cancel(const std::string &job)
@@ -83,15 +87,15 @@ public:
         return call("CancelJob", "<s:JobId>" + job + "</s:JobId>");
     }
     std::string subscribe(const std::string &address, const std::string &expires = "PT1H",
-                          const std::string &more = {})
+                          const std::string &more = {}, const std::string &parameters = {})
     {
-        return send(wsd_subscription(wsd_print_namespace, address, expires, more), wsd_plain_type);
+        return send(wsd_subscription(wsd_print_namespace, address, expires, more, parameters),
+                    wsd_plain_type);
     }
     // "GetStatus", "Renew" or "Unsubscribe".
     std::string manage(const std::string &operation, const std::string &id)
     {
-        return send(wsd_message(wsd_print_namespace,
-                                "http://schemas.xmlsoap.org/ws/2004/08/eventing/" + operation,
+        return send(wsd_message(wsd_print_namespace, std::string{wse_namespace} + '/' + operation,
                                 "<v:" + operation + "/>",
                                 "<v:Identifier>" + id + "</v:Identifier>"),
                     wsd_plain_type);
@@ -202,7 +206,7 @@ TEST_F(WsdPrint, refuses_documents_that_it_cannot_take)
 TEST_F(WsdPrint, tells_why_it_does_not_print)
 {
     constexpr struct {
-        const char *order, *state, *reason;
+        const char *event, *state, *reason;
     } cases[] = {
         {"open", "Stopped", "DoorOpen"},
         {"close", "Idle", "None"},
@@ -211,14 +215,13 @@ TEST_F(WsdPrint, tells_why_it_does_not_print)
         {"cartridge out", "Stopped", "MarkerFailure"},
         {"cartridge foreign", "Stopped", "MarkerFailure"},
     };
-    for (const auto &[wish, state, reason] : cases) {
-        order(wish);
+    for (const auto &[event, state, reason] : cases) {
+        order(event);
         board.run_for(5s);
         print_client client;
-        client.call("GetPrinterElements",
-                    "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name></s:RequestedElements>");
-        EXPECT_EQ(client.text("PrinterState"), state) << wish;
-        EXPECT_EQ(client.text("PrinterPrimaryStateReason"), reason) << wish;
+        client.call("GetPrinterElements", wanted_status);
+        EXPECT_EQ(client.text("PrinterState"), state) << event;
+        EXPECT_EQ(client.text("PrinterPrimaryStateReason"), reason) << event;
     }
 }
 
@@ -229,8 +232,7 @@ TEST_F(WsdPrint, needs_attention_when_a_part_has_failed)
     ASSERT_TRUE(
         wait_until([] { return print_status_is_fatal(pec_get_current_printstatus()); }, 5min));
     print_client client;
-    client.call("GetPrinterElements",
-                "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name></s:RequestedElements>");
+    client.call("GetPrinterElements", wanted_status);
     EXPECT_EQ(client.text("PrinterState"), "Stopped");
     EXPECT_EQ(client.text("PrinterPrimaryStateReason"), "AttentionRequired");
 }
@@ -240,7 +242,7 @@ TEST_F(WsdPrint, gives_a_job_up_that_gets_no_document)
 {
     std::string job = print_client{}.create_job();
     board.run_for(50s);
-    EXPECT_EQ(print_client{}.send(send_request(job), wsd_plain_type), "200");
+    EXPECT_EQ(print_client{}.send(send_document_request(job), wsd_plain_type), "200");
     board.run_for(50s);
     EXPECT_EQ(state_of(job), "Pending JobIncoming");
     board.run_for(11s);
@@ -250,17 +252,16 @@ TEST_F(WsdPrint, gives_a_job_up_that_gets_no_document)
 TEST_F(WsdPrint, takes_the_jobs_of_many_computers_and_remembers_the_last_ones)
 {
     print_client client;
-    constexpr int most_jobs = 64, kept_ended_jobs = 5;
-    std::vector<std::string> jobs(most_jobs);
+    std::vector<std::string> jobs(wsd_most_jobs);
     std::ranges::generate(jobs, [&] { return client.create_job(); });
     EXPECT_EQ(jobs.front(), std::to_string(smjob_first_job_id()));
     EXPECT_EQ(client.call("CreatePrintJob"), "wprt:ServerErrorNotAcceptingJobs ()");
     EXPECT_EQ(state_of(jobs[0]), "Pending JobIncoming");
     board.run_for(11s);  // they may wait for 10 s when places are short
-    EXPECT_EQ(client.create_job(), std::to_string(smjob_first_job_id() + most_jobs))
+    EXPECT_EQ(client.create_job(), std::to_string(smjob_first_job_id() + wsd_most_jobs))
         << "nobody needs the empty ones";
-    EXPECT_EQ(state_of(jobs[most_jobs - kept_ended_jobs - 1]), "");
-    EXPECT_EQ(state_of(jobs[most_jobs - kept_ended_jobs]), "Aborted DocumentTimeoutError");
+    EXPECT_EQ(state_of(jobs[wsd_most_jobs - wsd_most_ended_jobs - 1]), "");
+    EXPECT_EQ(state_of(jobs[wsd_most_jobs - wsd_most_ended_jobs]), "Aborted DocumentTimeoutError");
 }
 
 TEST_F(WsdPrint, cancels_a_job_before_and_while_it_prints)
@@ -288,9 +289,11 @@ TEST_F(WsdPrint, keeps_subscriptions_until_they_end)
     constexpr char no_events[] =
         "<v:Filter Dialect='http://schemas.xmlsoap.org/ws/2006/02/devprof/Action'>urn:x</v:Filter>";
     EXPECT_EQ(client.subscribe("ftp://127.0.0.1/"), "wse:InvalidMessage (NotifyTo)");
-    EXPECT_EQ(client.subscribe("http://127.0.0.1:9/</a:Address><a:ReferenceParameters><x>" +
-                               std::string(5000, 'x') + "</x></a:ReferenceParameters><a:Address>"),
-              "wse:InvalidMessage (NotifyTo)");
+    const std::string too_long(5000, 'x');
+    EXPECT_EQ(
+        client.subscribe("http://127.0.0.1:9/", "PT1H", {},
+                         "<a:ReferenceParameters><x>" + too_long + "</x></a:ReferenceParameters>"),
+        "wse:InvalidMessage (NotifyTo)");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "PT0S"), "wse:InvalidExpirationTime ()");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "P1DT5M", no_events), "200");
     EXPECT_EQ(client.text("Expires"), "PT3600S") << "an hour at most";
@@ -363,8 +366,8 @@ TEST_F(WsdPrint, stays_on_until_a_slow_subscriber_has_heard_of_the_end_of_its_jo
     EXPECT_TRUE(wait_until([&] { return is_off; }));
 }
 
-// There are 32 places. When all are taken, another computer gets one of the greedy one's, which
-// itself can only repeat subscriptions that it has.
+// When all places are taken, another computer gets one of the greedy one's, which itself can only
+// repeat subscriptions that it has.
 TEST_F(WsdPrint, has_places_for_other_subscribers_than_the_greedy_one)
 {
     auto subscribe = [](print_client &client, int port) {
@@ -374,14 +377,15 @@ TEST_F(WsdPrint, has_places_for_other_subscribers_than_the_greedy_one)
     print_client greedy, other;
     other.socket = test_socket::connect(
         {.family = TM_AF_INET6, .ipv6 = TM_IN6ADDR_LOOPBACK, .port = web_services_port});
-    for (int port = 1; port <= 32; ++port)
+    constexpr int last_port = most_subscriptions;
+    for (int port = 1; port <= last_port; ++port)
         ASSERT_EQ(subscribe(greedy, port), "200");
-    EXPECT_EQ(subscribe(greedy, 33), refused);
+    EXPECT_EQ(subscribe(greedy, last_port + 1), refused);
     EXPECT_EQ(subscribe(other, 1), "200");
     const std::string kept = other.text("Identifier");
-    EXPECT_EQ(subscribe(greedy, 33), refused);
+    EXPECT_EQ(subscribe(greedy, last_port + 1), refused);
     EXPECT_EQ(other.manage("GetStatus", kept), "200");
-    EXPECT_EQ(subscribe(greedy, 32), "200") << "it comes again";
+    EXPECT_EQ(subscribe(greedy, last_port), "200") << "it comes again";
     EXPECT_EQ(other.manage("GetStatus", kept), "200");
 }
 
@@ -391,7 +395,7 @@ TEST_F(WsdPrint, prints_while_subscribers_are_silent)
     test_socket silent = test_socket::listen(5358);
     event_receiver events{5357};
     print_client client;
-    for (int i = 0; i < 31; ++i)
+    for (std::size_t i = 0; i < most_subscriptions - 1; ++i)
         EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/" + std::to_string(i)), "200");
     EXPECT_EQ(client.subscribe(events.address()), "200");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/"), "wse:EventSourceUnableToProcess ()");
@@ -441,19 +445,21 @@ protected:
     {
         print_client client;
         std::string job = client.create_job();
-        std::string body = wsd_attach(send_request(job), urf_document(2));
+        std::string body = wsd_attach(send_document_request(job), urf_document(2));
         std::string whole = "POST /printer HTTP/1.1\r\nHost: printer\r\n" +
                             std::string{wsd_attached_type} +
                             "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
-        client.write(whole.substr(0, below(3) == 0 ? whole.size() : below(whole.size())));
+        const bool is_complete = below(3) == 0;
+        client.write(is_complete ? whole : whole.substr(0, below(whole.size())));
         board.run_for(mostly_short_wait());
-        unsigned action = below(8);
-        if (action == 0)
+        enum { cancel, reset_connection, stay_silent, disturbances = 8 };  // the rest only hang up
+        const unsigned disturbance = below(disturbances);
+        if (disturbance == cancel)
             print_client{}.cancel(job);
-        if (action == 1)
+        if (disturbance == reset_connection)
             client.socket.reset();
-        if (action == 2)
-            lingering.push_back(std::move(client));  // stays, and is silent
+        if (disturbance == stay_silent)
+            lingering.push_back(std::move(client));
         if (lingering.size() > 3)
             lingering.pop_front();
     }
@@ -497,7 +503,8 @@ protected:
             if (round % 4 == 0)
                 settle();
         }
-        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
+        constexpr std::uint32_t tolerated_loss = 1024;  // bytes
+        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - tolerated_loss), threads));
     }
 
     unsigned below(unsigned limit) { return random() % limit; }
@@ -521,15 +528,11 @@ TEST_F(WsdPrintStorm, leaves_nothing_behind)
 TEST_F(WsdPrintStorm, survives_damaged_messages_and_attachments)
 {
     const std::string plain[] = {
-        request("GetPrinterElements",
-                "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name></s:RequestedElements>"),
+        request("GetPrinterElements", wanted_status),
         request("CreatePrintJob", "<s:PrintTicket><s:DocumentProcessing><s:Sides s:MustHonor='1'>"
                                   "x</s:Sides></s:DocumentProcessing></s:PrintTicket>"),
-        wsd_message(
-            wsd_print_namespace, "http://schemas.xmlsoap.org/ws/2004/08/eventing/Subscribe",
-            "<v:Subscribe><v:Delivery><v:NotifyTo><a:Address>http://127.0.0.1:9/</a:Address>"
-            "<a:ReferenceParameters><x y='1'>2</x></a:ReferenceParameters></v:NotifyTo>"
-            "</v:Delivery><v:Expires>PT1M</v:Expires></v:Subscribe>")};
+        wsd_subscription(wsd_print_namespace, "http://127.0.0.1:9/", "PT1M", {},
+                         "<a:ReferenceParameters><x y='1'>2</x></a:ReferenceParameters>")};
     mutator damage;
     for (unsigned round = mutation_rounds(300); round > 0; --round) {
         print_client client;
@@ -538,7 +541,8 @@ TEST_F(WsdPrintStorm, survives_damaged_messages_and_attachments)
             continue;
         }
         std::string job = client.create_job();
-        client.send(damage(wsd_attach(send_request(job), "@PJL ECHO x\r\n")), wsd_attached_type);
+        client.send(damage(wsd_attach(send_document_request(job), "@PJL ECHO x\r\n")),
+                    wsd_attached_type);
         print_client{}.cancel(job);
         settle();
     }

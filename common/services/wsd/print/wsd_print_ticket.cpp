@@ -77,7 +77,7 @@ constexpr ticket_row ticket_rows[] = {
      [] { return std::string{"0"}; }},
     {number_up, "Direction", listed<&capabilities::directions>},
     {nullptr, "Orientation", listed<&capabilities::orientations>},
-    {nullptr, "Resolution", supported_resolutions, nullptr, true},
+    {.group = nullptr, .name = "Resolution", .allowed = supported_resolutions, .is_pair = true},
     {nullptr, "PrintQuality", listed<&capabilities::qualities>},
     {nullptr, "Sides", listed<&capabilities::sides>},
 };

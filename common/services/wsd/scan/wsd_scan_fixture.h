@@ -35,9 +35,7 @@ public:
 
     void send_request(const std::string &operation, const std::string &content)
     {
-        send_message(wsd_message(
-            wsd_scan_namespace, std::string{wsd_scan_namespace} + '/' + operation,
-            "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>"));
+        send_message(wsd_request(wsd_scan_namespace, operation, content));
     }
     void send_message(const std::string &message)
     {
