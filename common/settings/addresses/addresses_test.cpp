@@ -128,8 +128,8 @@ TEST_F(Addresses, take_a_deleted_contact_out_of_its_groups)
         addrbook_group_write_name(group, "Office");
         for (std::uint8_t member : {59, 30, 31, 60, 255})  // the last two are no contacts
             addrbook_group_add_member(group, member);
-        EXPECT_EQ(group.members[0], 1u << 30);
-        EXPECT_EQ(group.members[1], 1u | 1u << 28);
+        EXPECT_EQ(group.members[0], 1u << 30);       // contact 30
+        EXPECT_EQ(group.members[1], 1u | 1u << 28);  // contacts 31 and 59
         EXPECT_FALSE(addrbook_group_has_member(group, 60));
         EXPECT_EQ(addrbook_group_add(group), 0);
         addrbook_contact_delete(31);

@@ -1,6 +1,5 @@
 #include "common/settings/nvram/backup_log.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "common/base/digest/checksum.h"
@@ -66,9 +65,7 @@ std::uint32_t find_free(std::uint32_t area, std::uint32_t slot)
 {
     for (; slot < slots(); ++slot) {
         log_slot content;
-        bool read = read_slot(area, slot, content);
-        if (read && std::ranges::all_of(std::as_bytes(std::span{&content, 1}),
-                                        [](std::byte byte) { return byte == nv_erased; }))
+        if (read_slot(area, slot, content) && nv_is_erased(std::as_bytes(std::span{&content, 1})))
             break;
     }
     return slot;

@@ -25,15 +25,15 @@ bool block_store::open(const nv_partition_t &partition, std::uint32_t areas,
                        std::uint32_t page_size)
 {
     bool complete = true;
-    is_open_ = partition.size > 0 &&
-               log_.open(partition, areas, page_size,
-                         [&](nv_record_owner record) {
-                             nvram_handle_t *block = put(std::move(record));
-                             complete &= block != nullptr;
-                             if (block)
-                                 block->change_number = 0;
-                         }) &&
-               complete && (log_.is_in_force() || restart_log());
+    auto add_stored = [&](nv_record_owner record) {
+        nvram_handle_t *block = put(std::move(record));
+        if (block)
+            block->change_number = 0;
+        else
+            complete = false;
+    };
+    is_open_ = partition.size > 0 && log_.open(partition, areas, page_size, add_stored) &&
+               complete && (log_.exists() || restart_log());
     return is_open_;
 }
 
@@ -112,11 +112,11 @@ bool block_store::begin_write()
 {
     mutex_guard guard{lock_};
     nvram_handle_t *oldest = oldest_change();
-    if (oldest) {
-        oldest->change_number = 0;
-        writing_ = oldest->record.get();
-    }
-    return oldest != nullptr;
+    if (!oldest)
+        return false;
+    oldest->change_number = 0;
+    writing_ = oldest->record.get();
+    return true;
 }
 
 void block_store::end_write()
@@ -131,16 +131,19 @@ bool block_store::restart_log()
 {
     mem_owner<std::byte> records{static_cast<std::byte *>(
         mem_malloc_for(mlimiter_by_name("sys_retry_forever"), log_.capacity()))};
-    if (records && log_.restart({records.get(), take_records(records.get())}))
-        return true;
+    if (records) {
+        std::size_t size = copy_records(records.get());
+        if (log_.restart({records.get(), size}))
+            return true;
+    }
     mutex_guard guard{lock_};
     for (nvram_handle_t *block = blocks_; block; block = block->next)
         block->change_number = ++changes_;
     return false;
 }
 
-// Returns their size.
-std::size_t block_store::take_records(std::byte *to)
+// Copies the records of all blocks, which then count as written. Returns their size.
+std::size_t block_store::copy_records(std::byte *to)
 {
     mutex_guard guard{lock_};
     std::byte *end = to;

@@ -56,7 +56,7 @@ private:
     bool begin_write();
     void end_write();
     bool restart_log();
-    std::size_t take_records(std::byte *to);
+    std::size_t copy_records(std::byte *to);
 
     tx_mutex &lock_;
     record_log log_;

@@ -7,9 +7,6 @@
 #include <set>
 #include <vector>
 
-#include "common/base/digest/checksum.h"
-#include "common/base/digest/crc32.h"
-
 // Memory comes from the host. Stores keep their blocks, so each run frees the rest.
 static std::set<void *> allocated;
 
@@ -71,36 +68,20 @@ public:
     std::vector<std::byte> cells = std::vector(areas * area_size, nv_erased);
 };
 
-std::uint32_t load(const std::byte *from)
-{
-    std::uint32_t word;
-    std::memcpy(&word, from, sizeof word);
-    return word;
-}
-
-void store(std::byte *to, std::uint32_t word)
-{
-    std::memcpy(to, &word, sizeof word);
-}
-
 // Corrects the area's header and the records' checksums, or no input would get past them.
-//
-//     header   0 signature   4 CRC of the rest    8 sequence   12 size of the area
-//     record   0 label       4 checksum of body   8 length     12 version   16 body   .. CRC of all
 void seal(std::span<std::byte> area)
 {
-    store(&area[0], 0x5241564E);  // "NVAR"
-    store(&area[12], area_size);
-    store(&area[4], crc32_msb(&area[8], 8));
+    auto &header = *reinterpret_cast<nv_area_header_t *>(area.data());
+    header = nv_area_header_make(header.sequence, area_size);
     std::span records = area.subspan(page_size);
     while (records.size() >= nv_record_overhead) {
-        std::uint32_t length = load(&records[8]) % 256;
+        auto &record = *reinterpret_cast<nv_record_t *>(records.data());
+        std::uint32_t length = record.header.length % 256;
         std::size_t size = nv_record_size(length);
         if (size > records.size())
             break;
-        store(&records[8], length);
-        store(&records[4], static_cast<std::uint32_t>(inet_checksum(&records[16], length)));
-        store(&records[size - 4], crc32_msb(records.data(), size - 4));
+        record.header.length = length;
+        nv_record_seal(record);
         records = records.subspan(size);
     }
 }

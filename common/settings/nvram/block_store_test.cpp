@@ -54,7 +54,8 @@ public:
     void lose_unfinished(const failing_flash &from)
     {
         auto place = from.cells.begin() + from.address_;
-        if (erases > 0 || std::equal(from.value_.begin(), from.value_.end(), place))
+        bool was_finished = std::equal(from.value_.begin(), from.value_.end(), place);
+        if (erases > 0 || was_finished)
             return;
         for (std::size_t i = 0; i < from.old_.size(); ++i) {
             if (place[i] != from.old_[i])
@@ -105,8 +106,14 @@ private:
     bytes old_, value_;
 };
 
-// The version and the bytes that are stored under a label; nothing when it was deleted.
-using content = std::optional<std::pair<std::uint32_t, bytes>>;
+struct stored_block {
+    std::uint32_t version;
+    bytes body;
+
+    bool operator==(const stored_block &) const = default;
+};
+// What is stored under a label; nothing when it was deleted.
+using content = std::optional<stored_block>;
 
 class BlockStore : public kernel_test {
 protected:
@@ -135,8 +142,8 @@ protected:
 
     static void put(block_store &store, const std::string &label, const content &value)
     {
-        store.put(value ? nv_record_make(label.c_str(), value->first, value->second.data(),
-                                         value->second.size())
+        store.put(value ? nv_record_make(label.c_str(), value->version, value->body.data(),
+                                         value->body.size())
                         : nv_record_make(label.c_str(), 0, nullptr, 0));
     }
 
@@ -179,8 +186,9 @@ TEST_F(BlockStore, keeps_each_block_whole_wherever_the_power_fails)
         if (random() % 8 != 0) {
             // Ones look like erased cells, and zeros have no weight in the checksum.
             constexpr std::uint8_t fills[] = {0x00, 0xFF, 0x5A};
-            value = {{random() % 3, bytes(1 + random() % 60, std::byte{fills[random() % 3]})}};
-            value->second[0] = static_cast<std::byte>(step);
+            std::uint32_t version = random() % 3;
+            value = {{version, bytes(1 + random() % 60, std::byte{fills[random() % 3]})}};
+            value->body[0] = static_cast<std::byte>(step);
         }
         after[label] = value;
         put(store, label, value);
@@ -196,18 +204,18 @@ TEST_F(BlockStore, keeps_each_block_whole_wherever_the_power_fails)
 TEST_F(BlockStore, wears_the_flash_evenly)
 {
     constexpr std::uint32_t size = 1024 * 1024;
-    constexpr std::uint32_t flash_areas = 4, flash_page_size = 256;  // as in nvram.cpp
     constexpr unsigned changes = 20000;
     failing_flash flash{size};
     block_store store{lock};
-    ASSERT_TRUE(store.open({"test", &flash, 0, size}, flash_areas, flash_page_size));
+    ASSERT_TRUE(store.open({"test", &flash, 0, size}, nv_container_areas, nv_flash_page_size));
     for (unsigned change = 0; change < changes; ++change) {
         put(store, "wear", {{1, bytes(100, static_cast<std::byte>(change))}});
         ASSERT_TRUE(store.write_changes());
     }
     EXPECT_GE(changes / flash.erases, 2000);
     for (auto [address, erases] : flash.erases_at)
-        EXPECT_NEAR(erases, flash.erases / double{flash_areas}, 1) << "the area at " << address;
+        EXPECT_NEAR(erases, flash.erases / double{nv_container_areas}, 1)
+            << "the area at " << address;
 }
 
 TEST_F(BlockStore, keeps_changes_until_the_flash_can_be_written)

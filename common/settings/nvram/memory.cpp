@@ -89,8 +89,8 @@ public:
         std::byte erased[64];
         std::ranges::fill(erased, nv_erased);
         for (std::uint32_t done = 0; done < length; done += sizeof erased) {
-            if (!write(address + done, std::span{erased}.first(
-                                           std::min<std::size_t>(length - done, sizeof erased))))
+            std::size_t size = std::min<std::size_t>(length - done, sizeof erased);
+            if (!write(address + done, {erased, size}))
                 return false;
         }
         return true;

@@ -1,11 +1,16 @@
 // memory.h: the non-volatile memories and their partitions.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
 
 constexpr std::byte nv_erased{0xFF};
+inline bool nv_is_erased(std::span<const std::byte> bytes)
+{
+    return std::ranges::all_of(bytes, [](std::byte byte) { return byte == nv_erased; });
+}
 
 class nv_memory {
 public:
@@ -35,6 +40,13 @@ enum nv_partition_id_t {
     NV_EEPROM,
     NV_PARTITIONS,  // how many there are
 };
+
+// The logs of settings in NV_CONTAINER and NV_EEPROM: see record_log.h. Fewer areas mean less
+// copying; more areas mean a shorter log to read at the start.
+constexpr std::uint32_t nv_container_areas = 4;
+constexpr std::uint32_t nv_flash_page_size = 256;
+constexpr std::uint32_t nv_eeprom_areas = 2;
+constexpr std::uint32_t nv_eeprom_page_size = 16;
 
 // Opens the memories. A partition that doesn't fit its memory gets size 0.
 void nv_open_memories();

@@ -23,15 +23,9 @@ constexpr logger_log_id_t log_id = logger_id(LOG_NVRAM);
 constexpr char platform_label[] = "PLAT";
 constexpr int backup_log_line_limit = 103;
 
-// Fewer areas mean less copying; more areas mean a shorter log to read at the start.
-constexpr std::uint32_t flash_areas = 4;
-constexpr std::uint32_t flash_page_size = 256;
-constexpr std::uint32_t eeprom_areas = 2;
-constexpr std::uint32_t eeprom_page_size = 16;
-
 // Events for the write thread.
 constexpr std::uint32_t flag_changed = 1u << 0;
-constexpr std::uint32_t flag_report = 1u << 1;  // put `all_written` after the next write
+constexpr std::uint32_t flag_report = 1u << 1;  // put `write_done` after the next write
 
 constexpr unsigned write_priority = 20;  // behind the services whose settings it writes
 constexpr std::uint32_t retry_ticks = 10 * 60 * TX_TICKS_PER_SECOND;
@@ -42,7 +36,7 @@ struct {
     bool started = false;
     tx_mutex init_functions;  // held while owners are called, one after the other
     tx_mutex flash_writer;    // held by the one thread that writes the flash's log
-    tx_semaphore all_written;
+    tx_semaphore write_done;  // also when the memory couldn't be written
     tx_event_flags events;
     tx_thread write_thread;
     unsigned power_client = 0;
@@ -85,11 +79,12 @@ void run_write_thread(std::uintptr_t)
         std::uint32_t flags = 0;
         tx_event_flags_get(nvram.events, flag_changed | flag_report, TX_OR_CLEAR, &flags,
                            all_written ? TX_WAIT_FOREVER : retry_ticks);
-        all_written = write_flash_changes();
-        all_written &= write_eeprom_changes();
+        bool flash_written = write_flash_changes();
+        bool eeprom_written = write_eeprom_changes();
+        all_written = flash_written && eeprom_written;
         backup_log_write_lines();
         if (flags & flag_report)
-            tx_semaphore_put(nvram.all_written);
+            tx_semaphore_put(nvram.write_done);
     }
 }
 
@@ -98,7 +93,7 @@ void create_objects()
     tx_mutex_create(NVMLock, "NVMLock", true);
     tx_mutex_create(nvram.init_functions, "NVRAMUseInitFuncList", true);
     tx_mutex_create(nvram.flash_writer, "NVRAMFlashWriter", true);
-    tx_semaphore_create(nvram.all_written, "NVMWaitSem", 0);
+    tx_semaphore_create(nvram.write_done, "NVMWaitSem", 0);
     tx_event_flags_create(nvram.events, "NVRAMWR");
     nvram.power_client = pwr_mgr_get_uid("nvram");
     tx_status tx_status =
@@ -109,7 +104,8 @@ void create_objects()
     nvram.started = true;
 }
 
-nvram_init_type_t judge(const nv_record_t *stored, std::uint32_t version, std::uint32_t size)
+nvram_init_type_t init_type_for(const nv_record_t *stored, std::uint32_t version,
+                                std::uint32_t size)
 {
     if (!stored || stored->header.length == 0)
         return NVRAM_NEW;
@@ -156,7 +152,7 @@ int register_var(block_store &store, nvram_handle_t **handle, const char *label,
     // A block without an owner is never changed, so its record stays valid.
     nvram_handle_t *block = store.find(label);
     const nv_record_t *stored = block ? block->record.get() : nullptr;
-    nvram_init_type_t init_type = judge(stored, version, size);
+    nvram_init_type_t init_type = init_type_for(stored, version, size);
     std::uint32_t location_size = size;
     if (init_type == NVRAM_VERSION_CHANGED)
         location_size = std::max(size, stored->header.length);
@@ -271,14 +267,14 @@ int nvram_init()
     if (nvram.flash.is_open())
         return 0;
     nv_open_memories();
-    nvram.eeprom.open(nv_partition(NV_EEPROM), eeprom_areas, eeprom_page_size);
+    nvram.eeprom.open(nv_partition(NV_EEPROM), nv_eeprom_areas, nv_eeprom_page_size);
     backup_log_open(nv_partition(NV_BACKUP_LOG));
     const nv_partition_t &container = nv_partition(NV_CONTAINER);
     if (container.size == 0) {
         LOG_LINE(log_id, LOG_ERR, "NV_DEV_SHIM(%d): Invalid memory device\n", MEM_SPI0);
         return -1;
     }
-    if (!nvram.flash.open(container, flash_areas, flash_page_size)) {
+    if (!nvram.flash.open(container, nv_container_areas, nv_flash_page_size)) {
         LOG_LINE(log_id, LOG_ERR, "NV_DEV_SHIM(%d): problem with container partition on %s\n",
                  MEM_SPI0, memdev_name(MEM_SPI0));
         return -1;
@@ -292,7 +288,7 @@ void nvram_shutdown()
         return;
     mutex_guard guard{nvram.init_functions};  // one caller waits at a time
     tx_event_flags_set(nvram.events, flag_report, TX_OR);
-    tx_semaphore_get(nvram.all_written, TX_WAIT_FOREVER);
+    tx_semaphore_get(nvram.write_done, TX_WAIT_FOREVER);
 }
 
 int nvram_backup_log_printf(const char *format, ...)

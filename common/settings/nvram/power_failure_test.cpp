@@ -4,6 +4,7 @@
 #include <new>
 #include <sys/mman.h>
 
+#include "common/settings/nvram/memory.h"
 #include "common/settings/nvram/nvram_fixture.h"
 
 namespace {
@@ -34,14 +35,18 @@ struct expectations {
 // Indices of blocks: the one that fills the log, and the one that is deleted.
 constexpr std::size_t many = 2, gone = 3;
 
-// Where the settings lie in the flash (NV_CONTAINER), and how long each of their areas is.
-constexpr std::size_t settings_start = 0x6E0000;
-constexpr std::size_t area_size = 0x40000;
+// One of the areas of the flash that the log of settings fills in turn.
+std::span<const std::byte> log_area(test_board &board, std::size_t index)
+{
+    const nv_partition_t &container = nv_partition(NV_CONTAINER);
+    std::size_t size = container.size / nv_container_areas;
+    return board.flash_cells().get().subspan(container.start + index * size, size);
+}
 
-// How much is still erased of the flash's first area for settings.
+// How much is still erased of the first area.
 std::size_t room(test_board &board)
 {
-    auto area = board.flash_cells().get().subspan(settings_start, area_size);
+    auto area = log_area(board, 0);
     auto last = std::find_if(area.rbegin(), area.rend(),
                              [](std::byte byte) { return byte != machine::erased_byte; });
     return static_cast<std::size_t>(last - area.rbegin());
@@ -137,10 +142,11 @@ TEST_F(PowerFailure, leaves_settings_old_or_new_when_they_grow_go_and_move)
     run([this](test_board &board) {
         start_settings_store();
         add_all('1');
-        // The digit alternates between '2' and '3'.
-        for (char digit = '2'; room(board) > 2 * expected->blocks[many].size; digit ^= 1) {
+        char digit = '2';
+        while (room(board) > 2 * expected->blocks[many].size) {
             set(many, digit);
             settle();
+            digit = digit == '2' ? '3' : '2';
         }
     });
     // Another firmware has longer blocks, and doesn't know one of them any more.
@@ -154,7 +160,7 @@ TEST_F(PowerFailure, leaves_settings_old_or_new_when_they_grow_go_and_move)
             expected->blocks[gone].after = nothing;
             EXPECT_EQ(nvram_delete_var(expected->blocks[gone].label), 0);
             settle();
-            EXPECT_NE(board.flash_cells().get()[settings_start + area_size], machine::erased_byte)
+            EXPECT_NE(log_area(board, 1)[0], machine::erased_byte)
                 << "the log is still in its first area";
         },
         [this](test_board &) { check_all(); });

@@ -14,18 +14,25 @@ nv_record_owner nv_record_allocate(std::size_t size)
 nv_record_owner nv_record_make(const char *label, std::uint32_t version, const void *body,
                                std::uint32_t length)
 {
-    std::size_t size = nv_record_size(length);
-    nv_record_owner record = nv_record_allocate(size);
+    nv_record_owner record = nv_record_allocate(nv_record_size(length));
     if (!record)
         return nullptr;
     std::memcpy(record->label, label, sizeof record->label);
     if (body)
         std::memcpy(record->body(), body, length);
-    auto checksum = static_cast<std::uint32_t>(inet_checksum(record->body(), length));
-    record->header = {checksum, length, version};
-    std::uint32_t crc = crc32_msb(record.get(), size - sizeof crc);
-    std::memcpy(reinterpret_cast<std::byte *>(record.get()) + size - sizeof crc, &crc, sizeof crc);
+    record->header.length = length;
+    record->header.version = version;
+    nv_record_seal(*record);
     return record;
+}
+
+void nv_record_seal(nv_record_t &record)
+{
+    record.header.checksum =
+        static_cast<std::uint32_t>(inet_checksum(record.body(), record.header.length));
+    std::size_t covered = nv_record_size(record.header.length) - sizeof(std::uint32_t);
+    std::uint32_t crc = crc32_msb(&record, covered);
+    std::memcpy(reinterpret_cast<std::byte *>(&record) + covered, &crc, sizeof crc);
 }
 
 bool nv_record_is_whole(const nv_record_t &record, std::size_t size)

@@ -53,7 +53,11 @@ inline std::span<const std::byte> nv_record_bytes(const nv_record_t &record)
 nv_record_owner nv_record_make(const char *label, std::uint32_t version, const void *body,
                                std::uint32_t length);
 
-// For a record that is read from a memory: room for its whole size, or null when memory is short;
-// then whether it has that size and its checksums are right.
+// Sets the checksum and the CRC for what the record holds now.
+void nv_record_seal(nv_record_t &record);
+
+// Makes room for a record of this size, to be read from a memory. Returns null when memory is
+// short.
 nv_record_owner nv_record_allocate(std::size_t size);
+// Whether the record that was read has this size, and its checksum and CRC are right.
 bool nv_record_is_whole(const nv_record_t &record, std::size_t size);

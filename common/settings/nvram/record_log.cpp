@@ -6,18 +6,11 @@
 
 namespace {
 
-struct area_header {
-    std::uint32_t signature;
-    std::uint32_t crc;       // of what follows
-    std::uint32_t sequence;  // the highest one is in force; it may wrap
-    std::uint32_t area_size;
-};
-
 constexpr std::uint32_t area_signature = 0x5241564E;  // "NVAR"
 
-std::uint32_t crc_of(const area_header &header)
+std::uint32_t crc_of(const nv_area_header_t &header)
 {
-    return crc32_msb(&header.sequence, sizeof header - offsetof(area_header, sequence));
+    return crc32_msb(&header.sequence, sizeof header - offsetof(nv_area_header_t, sequence));
 }
 
 bool is_newer(std::uint32_t sequence, std::uint32_t than)
@@ -25,52 +18,67 @@ bool is_newer(std::uint32_t sequence, std::uint32_t than)
     return static_cast<std::int32_t>(sequence - than) > 0;
 }
 
-// Whether the memory holds these bytes at the address. Null `bytes` stand for erased memory.
-bool holds(nv_memory &memory, std::uint32_t address, const std::byte *bytes, std::size_t length)
+// Whether the memory can be read there, and is erased.
+bool is_erased(nv_memory &memory, std::uint32_t address, std::size_t length)
 {
     std::byte piece[256];
     while (length > 0) {
         std::span read{piece, std::min(length, sizeof piece)};
-        if (!memory.read(address, read))
-            return false;
-        bool same = bytes ? std::ranges::equal(read, std::span{bytes, read.size()})
-                          : std::ranges::all_of(read, [](std::byte b) { return b == nv_erased; });
-        if (!same)
+        if (!memory.read(address, read) || !nv_is_erased(read))
             return false;
         address += static_cast<std::uint32_t>(read.size());
         length -= read.size();
-        if (bytes)
-            bytes += read.size();
+    }
+    return true;
+}
+
+// Whether the memory can be read there, and holds these bytes.
+bool holds(nv_memory &memory, std::uint32_t address, std::span<const std::byte> bytes)
+{
+    std::byte piece[256];
+    while (!bytes.empty()) {
+        std::span read{piece, std::min(bytes.size(), sizeof piece)};
+        if (!memory.read(address, read) || !std::ranges::equal(read, bytes.first(read.size())))
+            return false;
+        address += static_cast<std::uint32_t>(read.size());
+        bytes = bytes.subspan(read.size());
     }
     return true;
 }
 
 }  // namespace
 
+nv_area_header_t nv_area_header_make(std::uint32_t sequence, std::uint32_t area_size)
+{
+    nv_area_header_t header = {area_signature, 0, sequence, area_size};
+    header.crc = crc_of(header);
+    return header;
+}
+
 bool record_log::open(const nv_partition_t &partition, std::uint32_t areas, std::uint32_t page_size,
-                      const finder &found)
+                      const record_receiver &found)
 {
     memory_ = partition.memory;
     start_ = partition.start;
     areas_ = areas;
     area_size_ = partition.size / areas;
     page_size_ = page_size;
-    in_force_ = false;
-    area_ = areas_ - 1;
+    exists_ = false;
+    area_ = areas_ - 1;  // so restart() begins with the first
     end_ = area_size_;
-    return find_area() && (!in_force_ || read_records(found));
+    return find_area() && (!exists_ || read_records(found));
 }
 
 bool record_log::find_area()
 {
     for (std::uint32_t area = 0; area < areas_; ++area) {
-        area_header header;
+        nv_area_header_t header;
         if (!memory_->read(address_of(area), std::as_writable_bytes(std::span{&header, 1})))
             return false;
         bool valid = header.signature == area_signature && header.crc == crc_of(header) &&
                      header.area_size == area_size_;
-        if (valid && (!in_force_ || is_newer(header.sequence, sequence_))) {
-            in_force_ = true;
+        if (valid && (!exists_ || is_newer(header.sequence, sequence_))) {
+            exists_ = true;
             area_ = area;
             sequence_ = header.sequence;
         }
@@ -78,7 +86,7 @@ bool record_log::find_area()
     return true;
 }
 
-bool record_log::read_records(const finder &found)
+bool record_log::read_records(const record_receiver &found)
 {
     bool damaged = false;
     end_ = page_size_;
@@ -118,13 +126,13 @@ bool record_log::append(const nv_record_t &record)
 
 bool record_log::restart(std::span<const std::byte> records)
 {
-    std::uint32_t candidates = in_force_ ? areas_ - 1 : areas_;
+    std::uint32_t candidates = exists_ ? areas_ - 1 : areas_;
     for (std::uint32_t step = 1; step <= candidates; ++step) {
         std::uint32_t area = (area_ + step) % areas_;
         ++sequence_;
         if (!write_area(area, records))
             continue;
-        in_force_ = true;
+        exists_ = true;
         area_ = area;
         end_ = page_size_ + static_cast<std::uint32_t>(records.size());
         return true;
@@ -135,8 +143,7 @@ bool record_log::restart(std::span<const std::byte> records)
 bool record_log::write_area(std::uint32_t area, std::span<const std::byte> records)
 {
     std::uint32_t address = address_of(area);
-    area_header header = {area_signature, 0, sequence_, area_size_};
-    header.crc = crc_of(header);
+    nv_area_header_t header = nv_area_header_make(sequence_, area_size_);
     return records.size() <= capacity() && memory_->erase(address, area_size_) &&
            write(address + page_size_, records) &&
            write(address, std::as_bytes(std::span{&header, 1}));
@@ -147,6 +154,6 @@ bool record_log::write(std::uint32_t address, std::span<const std::byte> bytes)
 {
     if (bytes.empty())
         return true;
-    return holds(*memory_, address, nullptr, bytes.size()) && memory_->write(address, bytes) &&
-           holds(*memory_, address, bytes.data(), bytes.size());
+    return is_erased(*memory_, address, bytes.size()) && memory_->write(address, bytes) &&
+           holds(*memory_, address, bytes);
 }

@@ -18,15 +18,24 @@
 #include "common/settings/nvram/memory.h"
 #include "common/settings/nvram/record.h"
 
+// What an area begins with.
+struct nv_area_header_t {
+    std::uint32_t signature;
+    std::uint32_t crc;       // of what follows
+    std::uint32_t sequence;  // the highest one is in force; it may wrap
+    std::uint32_t area_size;
+};
+nv_area_header_t nv_area_header_make(std::uint32_t sequence, std::uint32_t area_size);
+
 class record_log {
 public:
-    using finder = std::function<void(nv_record_owner)>;
+    using record_receiver = std::function<void(nv_record_owner)>;
 
     // Calls `found` for each record, oldest first. An area's header takes a page of its own.
     // Returns false when the memory can't be read, or RAM is short. A partition that holds no log
     // counts as a log without records and without room: the first record needs a restart().
     bool open(const nv_partition_t &partition, std::uint32_t areas, std::uint32_t page_size,
-              const finder &found);
+              const record_receiver &found);
 
     // Returns false when the record can't be added here, and restart() must take it along.
     bool append(const nv_record_t &record);
@@ -35,13 +44,13 @@ public:
     bool restart(std::span<const std::byte> records);
 
     // Whether the partition holds a log.
-    bool is_in_force() const { return in_force_; }
+    bool exists() const { return exists_; }
     // How many bytes of records fit an area.
     std::uint32_t capacity() const { return area_size_ - page_size_; }
 
 private:
     bool find_area();
-    bool read_records(const finder &found);
+    bool read_records(const record_receiver &found);
     bool write_area(std::uint32_t area, std::span<const std::byte> records);
     bool write(std::uint32_t address, std::span<const std::byte> bytes);
     std::uint32_t room() const { return area_size_ - end_; }
@@ -53,8 +62,8 @@ private:
     std::uint32_t area_size_ = 0;
     std::uint32_t page_size_ = 0;
 
-    bool in_force_ = false;       // whether any area is in force
+    bool exists_ = false;         // whether any area is in force
     std::uint32_t area_ = 0;      // the one in force
     std::uint32_t sequence_ = 0;  // the newest header's
-    std::uint32_t end_ = 0;       // where the next record goes within the area
+    std::uint32_t end_ = 0;       // where the next record goes within the area; area_size_: nowhere
 };

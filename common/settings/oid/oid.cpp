@@ -29,17 +29,21 @@ struct {
     oid_node root;
 } oids;
 
-oid_node *next_child(oid_node &parent, oid_node *child)
+oid_node *first_child(oid_node &parent)
 {
-    return reinterpret_cast<oid_node *>(child ? tree_next_child(&parent.tree, &child->tree)
-                                              : tree_first_child(&parent.tree));
+    return reinterpret_cast<oid_node *>(tree_first_child(&parent.tree));
+}
+
+oid_node *next_child(oid_node &parent, oid_node &child)
+{
+    return reinterpret_cast<oid_node *>(tree_next_child(&parent.tree, &child.tree));
 }
 
 oid_node *find_child(oid_node &parent, oid_t part)
 {
-    oid_node *child = next_child(parent, nullptr);
+    oid_node *child = first_child(parent);
     while (child && child->part != part)
-        child = next_child(parent, child);
+        child = next_child(parent, *child);
     return child;
 }
 
@@ -80,10 +84,10 @@ std::vector<const oid_callback_entry_t *> all_entries()
 {
     std::vector<const oid_callback_entry_t *> entries;
     mutex_guard guard{oids.lock};
-    oid_node *space = nullptr, *module = nullptr, *item = nullptr;
-    while ((space = next_child(oids.root, space))) {
-        while ((module = next_child(*space, module))) {
-            while ((item = next_child(*module, item)))
+    oid_node &root = oids.root;
+    for (oid_node *space = first_child(root); space; space = next_child(root, *space)) {
+        for (oid_node *module = first_child(*space); module; module = next_child(*space, *module)) {
+            for (oid_node *item = first_child(*module); item; item = next_child(*module, *item))
                 entries.push_back(item->entry);
         }
     }

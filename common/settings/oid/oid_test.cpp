@@ -12,6 +12,7 @@ constexpr oid_t text_oid = 0x01F00100;
 constexpr oid_t number_oid = 0x01F00201;
 constexpr oid_t bytes_oid = 0x01F00302;
 constexpr oid_t list_oid = 0x02F00100;
+constexpr oid_t unregistered_oid = 0x01F00400;
 
 std::string text = "first";
 std::uint32_t number = 7;
@@ -105,7 +106,7 @@ TEST_F(Oids, refuse_what_does_not_fit)
     EXPECT_EQ(oid_get_string(text_oid, 0, buffer, 5), OID_TOO_LONG);
     EXPECT_EQ(oid_get_string(text_oid, 1, buffer, sizeof buffer), OID_NO_MORE);
     EXPECT_EQ(oid_get_string(number_oid, 0, buffer, sizeof buffer), OID_ERROR);
-    EXPECT_EQ(oid_get_string(text_oid + 0x100, 0, buffer, sizeof buffer), OID_ERROR);
+    EXPECT_EQ(oid_get_string(unregistered_oid, 0, buffer, sizeof buffer), OID_ERROR);
     EXPECT_EQ(oid_get_string(text_oid, 0, buffer, 0), OID_ERROR);
     EXPECT_STREQ(buffer, "as was");
 
@@ -130,7 +131,8 @@ TEST_F(Oids, can_be_read_by_others_while_they_are_listed)
     static tx_thread other;
     unsigned listed = 0;
     oid_list([&](const oid_callback_entry_t &) {
-        if (listed++ == 0)
+        ++listed;
+        if (listed == 1)
             threads_start(other, "other",
                           [](std::uintptr_t) { oid_get_uint32(number_oid, 0, &read_meanwhile); },
                           {.priority = 1});

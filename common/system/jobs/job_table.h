@@ -31,7 +31,7 @@ struct job_entry : sjm_recipe_t {
     bool next_was_told;            // the module of the grant after them was told, and has to answer
 
     std::span<job_grant> recipe() { return {grants, grant_count}; }
-    bool has_started() const { return stage > job_stage::waiting; }
+    bool has_started() const { return stage != job_stage::no_job && stage != job_stage::waiting; }
     bool needs(const resource_t *resource) const;
 };
 
@@ -42,7 +42,7 @@ std::span<job_entry> job_table();
 // full, or nobody has registered a resource that the job needs.
 job_entry *job_table_prepare(const sjm_start_record_t &request, const job_class_t &job_class);
 
-// Whether no other job holds one of its resources, or only `once_free`.
+// Whether all resources that the job needs are free. `once_free` counts as free already.
 bool job_table_can_start(job_entry &job, const resource_t *once_free = nullptr);
 
 // The oldest of the waiting jobs whose id is higher than `after_id`, and the oldest of those that

@@ -17,7 +17,8 @@ int sjm_list_cmd(int, char **)
         const char *separator = " ";
         // Modules that have returned their grants stand in brackets.
         for (const job_grant &part : job.recipe()) {
-            cmd_printf(part.out || job.stage == job_stage::waiting ? "%s%s" : "%s(%s)", separator,
+            bool has_returned = job.has_started() && !part.out;
+            cmd_printf(has_returned ? "%s(%s)" : "%s%s", separator,
                        router_module_name(part.module));
             separator = ", ";
         }
