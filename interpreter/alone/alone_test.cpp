@@ -71,7 +71,7 @@ TEST(InterpreterAlone, takes_a_pool_of_the_given_size)
 
 TEST(InterpreterAlone, lays_a_page_onto_the_whole_paper)
 {
-    interpreter_page page{.pixels = {0x86, 0, 0, 0xff}};
+    interpreter_page page{.pixels = {0b10000110, 0, 0, 0xff}};
     page.description = {.bitsPerPixel = 1,
                         .lines = 1,
                         .pixelsPerLine = 32,
@@ -148,11 +148,14 @@ TEST(InterpreterAlone, survives_any_print_data)
     for (int round = 0; round < 200; ++round) {
         std::string job;
         for (unsigned count = random() % 30; count; --count) {
-            // Long runs of line or form feeds would only print thousands of blank pages.
-            if (char byte = random(); random() % 4 == 0)
-                job.append(random() % (byte == '\n' || byte == '\f' ? 3 : 5000), byte);
-            else
+            char byte = random();
+            if (random() % 4 != 0) {
                 job += pieces[random() % std::size(pieces)];
+                continue;
+            }
+            // Long runs of line or form feeds would only print thousands of blank pages.
+            int limit = byte == '\n' || byte == '\f' ? 3 : 5000;
+            job.append(random() % limit, byte);
         }
         interpreter_run run = interpreter_run_jobs({job, UEL, "PAGE"}, with_page_language());
         ASSERT_EQ(run.exit_code, 0) << testing::PrintToString(job) << run.console;

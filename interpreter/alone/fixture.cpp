@@ -25,7 +25,8 @@ namespace {
 constexpr std::uint32_t empty_read_ticks = 20;
 
 // A job may switch its time-out off. The host then gives up after an hour without data.
-constexpr std::uint32_t longest_silence = 3600 * 100 / empty_read_ticks;
+constexpr std::uint32_t ticks_an_hour = 60 * 60 * 100;
+constexpr std::uint32_t longest_silence = ticks_an_hour / empty_read_ticks;  // in empty reads
 
 struct interpreter_stopped {
     int code;
@@ -38,7 +39,7 @@ struct {
     std::string_view data;  // of the current job, still to be read
     std::uint32_t silence;  // empty reads since there was data
     bool has_started;
-    long points_to_cancel = -1;
+    int points_to_cancel = -1;  // interrupt points until the user cancels; -1: the user doesn't
     bool is_cancelled;
     interpreter_run run;
     PageOutputQueueSet set;
@@ -76,8 +77,11 @@ void start_next_job()
 
 std::int32_t read_job(void *buffer, std::int32_t maximum)
 {
-    if (!std::exchange(alone.has_started, true) && alone.settings->on_start)
-        alone.settings->on_start();
+    if (!alone.has_started) {
+        alone.has_started = true;
+        if (alone.settings->on_start)
+            alone.settings->on_start();
+    }
     if (alone.data.empty())
         start_next_job();
     if (alone.data.empty()) {
@@ -136,8 +140,8 @@ std::size_t bytes_to_keep(const PageOutputDescription &description)
 {
     if (!alone.settings->keep_pixels)
         return 0;
-    return std::size_t{1} * std::max(description.lines, 0) * description.pixelsPerLine *
-           description.bitsPerPixel / 8;
+    std::size_t lines = std::max(description.lines, 0);
+    return lines * description.pixelsPerLine * description.bitsPerPixel / 8;
 }
 
 PageOutputQueuePage *add_page(PageOutputQueueSet *, const PageOutputDescription *description,
@@ -182,6 +186,14 @@ std::int32_t finish_page(PageOutputQueuePage *page)
     return 0;
 }
 
+void pass_interrupt_point()
+{
+    if (alone.points_to_cancel == 0)
+        alone.is_cancelled = true;
+    if (alone.points_to_cancel >= 0)
+        --alone.points_to_cancel;
+}
+
 HostOperations host_operations()
 {
     HostOperations operations = hostPlain();
@@ -199,7 +211,7 @@ HostOperations host_operations()
     operations.AddBandToPageOutputQueuePage = add_band;
     operations.FinishPageOutputQueuePage = finish_page;
     operations.AbortPageOutputQueuePage = [](PageOutputQueueSet *set) { set->aborted = true; };
-    operations.interruptPoint = [] { alone.is_cancelled |= alone.points_to_cancel-- == 0; };
+    operations.interruptPoint = pass_interrupt_point;
     operations.InfGetCancelFlag = []() -> std::int32_t { return alone.is_cancelled; };
     operations.InfClearCancelFlag = [] { alone.is_cancelled = false; };
     operations.stop = [](std::int32_t code) { throw interpreter_stopped{code}; };

@@ -54,9 +54,11 @@ std::optional<command_line> parse(const std::vector<std::string> &arguments)
         bool has_value = argument + 1 != arguments.end();
         if (*argument == "--pages" && has_value)
             result.pages = *++argument;
-        else if (*argument == "--pool" && has_value && bytes_of_kib(argument[1]))
+        else if (*argument == "--pool" && has_value) {
             result.settings.pool_size = bytes_of_kib(*++argument);
-        else if (*argument == "--console")
+            if (result.settings.pool_size == 0)
+                return std::nullopt;
+        } else if (*argument == "--console")
             result.settings.show_console = true;
         else if (argument->starts_with("--"))
             return std::nullopt;
@@ -110,6 +112,7 @@ std::optional<std::string_view> load_job(const std::string &name)
 std::string_view last_lines(std::string_view text, int count)
 {
     std::size_t start = text.size();
+    // The first newline that is found ends the last line.
     for (int i = 0; i <= count && start != 0 && start != text.npos; ++i)
         start = text.rfind('\n', start - 1);
     return start < text.size() ? text.substr(start + 1) : text;
@@ -139,8 +142,9 @@ int main(int argc, char *argv[])
     bool is_written = true;
     command->settings.keep_pixels = !command->pages.empty();
     command->settings.on_page = [&](const interpreter_page &page) {
-        for (int copy = 0; !command->pages.empty() && copy < std::max(page.description.copies, 1);
-             ++copy) {
+        if (command->pages.empty())
+            return;
+        for (int copy = 0; copy < std::max(page.description.copies, 1); ++copy) {
             char name[32];
             std::snprintf(name, sizeof name, "sheet-%06d.png", ++sheets);
             is_written = is_written && write_sheet(command->pages / name, page);

@@ -16,6 +16,7 @@
 
 namespace page_language {
 
+constexpr std::string_view job_text = "PAGE";
 constexpr int bands = 4;
 constexpr int band_lines = 16;
 constexpr int page_lines = bands * band_lines - 8;  // the last band reaches beyond the page
@@ -58,16 +59,16 @@ inline void print_page(STjob *job)
 inline int sniff_page(const char *data, int count, const char **end)
 {
     *end = data;
-    if (count < 4)
+    if (count < int(job_text.size()))
         return SNIFF_UNKNOWN;
-    return std::string_view(data, 4) == "PAGE" ? SNIFF_SUCCESS : SNIFF_FAILURE;
+    return std::string_view(data, count).starts_with(job_text) ? SNIFF_SUCCESS : SNIFF_FAILURE;
 }
 
 inline int print_job(STnode *node, STjob *job)
 {
     const std::uint8_t *data;
     inputBlocking(node, &data, 1000);
-    inputConsume(node, 4);                   // "PAGE"
+    inputConsume(node, job_text.size());
     inputConsume(node, NODE_CONSUME_RESET);  // the rest is another job's
     print_page(job);
     return NODE_EOJ_NORMAL;
@@ -83,11 +84,10 @@ inline int run(STnode *node)
 
 }  // namespace page_language
 
-// Once all modules have started, and before the first job.
+// Call it once all modules have started, and before the first job.
 inline void install_page_language()
 {
     STnodeType *types[] = {
-        nodeTypeCreate("PAGE", page_language::run, nullptr, page_language::sniff_page, 0, 0, 0, 0),
-        nullptr};
+        nodeTypeCreate("PAGE", page_language::run, nullptr, page_language::sniff_page), nullptr};
     pipelineTypeCreate("PAGE", types);
 }

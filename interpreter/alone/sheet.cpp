@@ -28,7 +28,7 @@ void paper_row(const interpreter_page &page, int y, std::vector<std::uint8_t> &r
         return;
     const std::uint8_t *bytes = page.pixels.data() + line * line_bytes;
     std::size_t margin_bits = description.leftMargin * description.bitsPerPixel;
-    unsigned window = 0;
+    unsigned window = 0;  // the bytes read last, since the margin may end within a byte
     for (std::size_t i = 0; i < line_bytes && margin_bits / 8 + i < row.size(); ++i) {
         window = window << 8 | bytes[i];
         row[margin_bits / 8 + i] = static_cast<std::uint8_t>(window >> margin_bits % 8);

@@ -19,7 +19,7 @@ constexpr std::uint32_t FONT_TRACE_FAILURES = 0x80000000;
 constexpr std::uint32_t FONT_RECLAIM_TRACE = 0x2;  // of DBGMEMORY
 
 #define FONT_TRACE(level, ...) DBGprint(DBGPDI1FONTS, FONT_TRACE_##level, __VA_ARGS__)
-#define FONT_TRACES(level) ((DBGmask(DBGPDI1FONTS) & FONT_TRACE_##level) != 0)
+#define FONT_IS_TRACED(level) ((DBGmask(DBGPDI1FONTS) & FONT_TRACE_##level) != 0)
 
 // The two arguments of "%.*s" for the name of a font, an instance or a header.
 #define FONT_NAME(record) int((record).name.size()), (record).name.data()

@@ -117,11 +117,13 @@ void arrive()
 void go_where_wanted()
 {
     mutex_guard modes_stay{pwr_event_mutex()};
-    for (unsigned wanted; (wanted = pwr_wanted_depth()) != manager.depth;) {
+    unsigned wanted = pwr_wanted_depth();
+    while (wanted != manager.depth) {
         if (wanted > manager.depth)
             lower(manager.depth + 1);
         else
             raise(manager.depth, wanted == 0);
+        wanted = pwr_wanted_depth();
     }
     arrive();
 }

@@ -38,9 +38,9 @@ private:
 
 // Wakes the printer, and lets it save power again after the idle time.
 constexpr std::uint32_t pwr_mgr_full_wake = 2;
-// In the lower half of a request whose upper half is a time.
+// The lower half of a request whose upper half is a time.
 constexpr std::uint32_t pwr_mgr_timed_io_wake = 0x8001;
-constexpr std::uint32_t pwr_mgr_longest_io_msec = 0x7FFF;
+constexpr std::uint32_t pwr_mgr_longest_io_msec = 0x7FFF;  // the time has 15 bits
 // Keeps or brings input and output up for this long.
 constexpr std::uint32_t pwr_mgr_io_wake(std::uint32_t milliseconds)
 {

@@ -198,7 +198,8 @@ TEST_F(Power, comes_up_for_input_and_output_alone)
     pwr_mgr_request_state(pwr_mgr_io_wake(500));
     pwr_mgr_request_state(pwr_mgr_full_wake);
     EXPECT_THAT(power_calls, ElementsAre("7 up for i/o 0", "7 up 0", "3 up 0"));
-    EXPECT_EQ(pwr_mgr_request_state(0x8002), -1) << "there is no such request";
+    constexpr std::uint32_t unknown_request = 0x8002;
+    EXPECT_EQ(pwr_mgr_request_state(unknown_request), -1);
 }
 
 // A driver of group 7 that can't always go down.
@@ -279,6 +280,8 @@ TEST_F(PowerDriver, that_takes_its_time_is_waited_for)
 // What wakes the printer may come at any moment of the way down.
 class PowerRequests : public power_manager_test {
 protected:
+    static constexpr int drivers = 3;
+
     void SetUp() override
     {
         power_manager_test::SetUp();
@@ -302,7 +305,7 @@ protected:
     static bool is_way_up(const std::string &call) { return call.find(" up 0") != call.npos; }
 
     // Makes a request at every moment of the power-down sequence, and while the core sleeps. `make`
-    // is called that much earlier.
+    // is called `earlier` than the request is to arrive.
     void try_all_moments(machine::nanoseconds earlier, const std::function<void()> &make)
     {
         constexpr machine::nanoseconds before = 1ms, step = 300ns;
@@ -315,11 +318,13 @@ protected:
             go_down.after(before);
             request.after(before + moment - earlier);
             board.run_for(moment + 50ms);
-            ASSERT_EQ(+pwr_mgr_get_state(), +pwr_mgr_ready_e) << moment.count() << " ns";
+            ASSERT_EQ(pwr_mgr_get_state(), pwr_mgr_ready_e) << moment.count() << " ns";
             auto down = std::ranges::count_if(power_calls, is_way_down);
             ASSERT_EQ(std::ranges::count_if(power_calls, is_way_up), down);
-            woken_on_the_way += down == 1 || down == 2;  // of the three drivers
-            woken_from_sleep += down == 3;
+            if (down == drivers)
+                ++woken_from_sleep;
+            else if (down > 0)
+                ++woken_on_the_way;
         }
         EXPECT_GT(woken_on_the_way, 10);
     }

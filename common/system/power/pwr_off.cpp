@@ -16,7 +16,7 @@ void pwr_mgr_set_off_callback(void (*switch_off)())
 
 int pwr_mgr_go_off_power(std::uint32_t)
 {
-    dbg_printf("PWR: %s\n", "pwr_mgr_go_off_power");
+    dbg_printf("PWR: pwr_mgr_go_off_power\n");
     if (!off_callback)
         return 0;
     // The final writes of the settings need their devices powered.

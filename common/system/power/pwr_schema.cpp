@@ -191,7 +191,7 @@ int pwr_schema_get_wake_on_events(std::uint32_t *mask)
 
 int pwr_schema_set_wake_on_events(std::uint32_t mask)
 {
-    LOG_LINE(power_log_id, LOG_INFO, "%s 0x%x\n", "pwr_schema_set_wake_on_events", mask);
+    LOG_LINE(power_log_id, LOG_INFO, "pwr_schema_set_wake_on_events 0x%x\n", mask);
     change(&power_settings::wake_on_events, mask);
     return 0;
 }
@@ -203,8 +203,8 @@ std::uint16_t pwr_schema_get_power_off_delay_in_minutes()
 
 int pwr_schema_set_power_off_delay_in_minutes(std::uint16_t minutes)
 {
-    LOG_LINE(power_log_id, LOG_INFO, "%s:pwr off time:%d min\n",
-             "pwr_schema_set_power_off_delay_in_minutes", minutes);
+    LOG_LINE(power_log_id, LOG_INFO,
+             "pwr_schema_set_power_off_delay_in_minutes:pwr off time:%d min\n", minutes);
     change(&power_settings::power_off_minutes, minutes);
     return 0;
 }

@@ -142,7 +142,8 @@ int pwr_mgr_request_power_down(std::uint8_t cause)
     {
         irq_guard masked;
         if (power.active_jobs != 0) {
-            power.user_waits |= cause == PWR_CAUSE_PANEL_KEY;
+            if (cause == PWR_CAUSE_PANEL_KEY)
+                power.user_waits = true;
             return -1;
         }
         power.may_save = true;
@@ -211,7 +212,10 @@ void pwr_mgr_powered_down(int driver)
 
 void pwr_mgr_followed(int driver, std::uint8_t level)
 {
-    level == pwr_mgr_on_e ? pwr_mgr_powered_up(driver) : pwr_mgr_powered_down(driver);
+    if (level == pwr_mgr_on_e)
+        pwr_mgr_powered_up(driver);
+    else
+        pwr_mgr_powered_down(driver);
 }
 
 // --- for the manager's threads
@@ -219,7 +223,9 @@ void pwr_mgr_followed(int driver, std::uint8_t level)
 std::uint32_t pwr_io_ticks_left()
 {
     auto left = static_cast<std::int32_t>(power.io_until - tx_time_get());
-    power.io_held = power.io_held && left > 0;
+    // Forget a time that is over: after half a round of the tick count it would lie ahead again.
+    if (left <= 0)
+        power.io_held = false;
     return power.io_held ? static_cast<std::uint32_t>(left) : 0;
 }
 

@@ -11,10 +11,12 @@ namespace {
 
 constexpr std::uint32_t room = 20;
 
+enum class queue_kind { kernel, posix };
+
 struct mailbox {
-    explicit mailbox(MODULE_ID module, bool posix) : posix{posix}
+    mailbox(MODULE_ID module, queue_kind kind) : kind{kind}
     {
-        if (posix) {
+        if (kind == queue_kind::posix) {
             posix_create_message_queue(&posix_queue, "/test", room, sizeof(MESSAGE));
             router_register_mailbox(module, posix_queue);
         } else {
@@ -26,14 +28,14 @@ struct mailbox {
     MESSAGE receive()
     {
         MESSAGE message{};
-        if (posix)
+        if (kind == queue_kind::posix)
             posix_wait_for_message(posix_queue, &message, sizeof message, posix_wait_forever);
         else
             tx_queue_receive(queue, &message, TX_WAIT_FOREVER);
         return message;
     }
 
-    bool posix;
+    queue_kind kind;
     tx_queue queue;
     px_queue *posix_queue;
     std::uint32_t storage[room * message_words];
@@ -41,10 +43,12 @@ struct mailbox {
 
 }  // namespace
 
-class Router : public console_test, public testing::WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(, Router, testing::Values(false, true), [](const auto &info) {
-    return info.param ? "POSIX_queue" : "kernel_queue";
-});
+class Router : public console_test, public testing::WithParamInterface<queue_kind> {};
+INSTANTIATE_TEST_SUITE_P(, Router, testing::Values(queue_kind::kernel, queue_kind::posix),
+                         [](const auto &info) {
+                             return info.param == queue_kind::posix ? "POSIX_queue"
+                                                                    : "kernel_queue";
+                         });
 
 TEST_P(Router, keeps_every_message_and_each_senders_order_in_a_storm)
 {
@@ -94,23 +98,24 @@ TEST_F(Router, gives_a_module_one_mailbox)
     EXPECT_EQ(router_send_msg(SJMID, &message), router_no_mailbox);
     EXPECT_EQ(router_send_msg(NUMBERIDS, &message), router_no_mailbox);
 
-    mailbox first{SJMID, false};
+    mailbox first{SJMID, queue_kind::kernel};
     EXPECT_EQ(router_register_queue(SJMID, &first.queue), -1);
     EXPECT_EQ(router_register_queue(NUMBERIDS, &first.queue), -1);
     EXPECT_EQ(router_unregister_queue(SJMID), 0);
     EXPECT_EQ(router_send_msg(SJMID, &message), router_no_mailbox);
 
-    mailbox second{SJMID, true};
+    mailbox second{SJMID, queue_kind::posix};
     EXPECT_HALT(router_register_queue(SJMID, &first.queue), "mq_MailBoxes[ModID] == NULL");
     EXPECT_HALT(router_register_mailbox(SJMID, second.posix_queue), "mq_MailBoxes[id] == NULL");
 }
 
 TEST(MessageNames, know_the_gaps)
 {
-    EXPECT_STREQ(DecodeSysMsgEnum(51), "MSG_DELAY_NOTIFY");
-    EXPECT_STREQ(DecodeSysMsgEnum(0x10000), "MSG_LAST_MSG");
-    for (std::uint32_t unknown : {0u, 15u, 0x10001u})
+    EXPECT_STREQ(DecodeSysMsgEnum(MSG_DELAY_NOTIFY), "MSG_DELAY_NOTIFY");
+    EXPECT_STREQ(DecodeSysMsgEnum(MSG_LAST_MSG), "MSG_LAST_MSG");
+    constexpr std::uint32_t gap = 15;
+    for (std::uint32_t unknown : {0u, gap, MSG_LAST_MSG + 1u})
         EXPECT_STREQ(DecodeSysMsgEnum(unknown), "*** Unrecognized AGMSG");
     EXPECT_STREQ(DecodeSysRequestEnum(0x100 | SYS_ACK), "SYS_ACK") << "only the low 8 bits count";
-    EXPECT_STREQ(DecodeSysRequestEnum(8), "*** Unrecognized DOACTION");
+    EXPECT_STREQ(DecodeSysRequestEnum(LOCAL_RESUME + 1), "*** Unrecognized DOACTION");
 }

@@ -8,7 +8,7 @@ class Statistics : public power_test {};
 
 TEST_F(Statistics, count_the_hours_of_all_runs)
 {
-    for (std::uint32_t run_before : {0, 1}) {
+    for (std::uint32_t hours_before : {0, 1}) {
         run([=](test_board &board) {
             start_settings_store();
             plat_vars_init();
@@ -16,7 +16,7 @@ TEST_F(Statistics, count_the_hours_of_all_runs)
             board.run_for(100min);  // only whole hours are kept
             std::uint32_t hours;
             plat_get_uptime(&hours);
-            EXPECT_EQ(hours, run_before + 1);
+            EXPECT_EQ(hours, hours_before + 1);
         });
     }
 }

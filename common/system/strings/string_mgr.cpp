@@ -23,7 +23,7 @@ struct language_subject : Subject_t {
 struct {
     bool started = false;
     stored_record<string_settings> settings;
-    language_subject language;
+    language_subject subject;
 } manager;
 
 bool are_valid(const string_settings &settings)
@@ -47,14 +47,11 @@ int read(std::uint8_t language, std::uint8_t *result)
     return 0;
 }
 
-int tell_observers(int result)
+void tell_observers()
 {
-    if (result == 0) {
-        mutex_guard guard{manager.language.observers.mutex};
-        manager.language.language = manager.settings->language;
-        subject_notify(&manager.language);
-    }
-    return result;
+    mutex_guard guard{manager.subject.observers.mutex};
+    manager.subject.language = manager.settings->language;
+    subject_notify(&manager.subject);
 }
 
 }  // namespace
@@ -92,12 +89,18 @@ std::uint8_t string_mgr_get_default_language()
 
 int string_mgr_set_language(std::uint8_t language)
 {
-    return tell_observers(string_mgr_config_set_language(language));
+    int result = string_mgr_config_set_language(language);
+    if (result == 0)
+        tell_observers();
+    return result;
 }
 
 int string_mgr_set_default_language(std::uint8_t language)
 {
-    return tell_observers(string_mgr_config_set_default_language(language));
+    int result = string_mgr_config_set_default_language(language);
+    if (result == 0)
+        tell_observers();
+    return result;
 }
 
 int string_mgr_config_get_language(std::uint8_t *language)
@@ -125,7 +128,7 @@ int string_mgr_config_set_default_language(std::uint8_t language)
 
 int string_mgr_attach_observer(Observer_t *observer)
 {
-    subject_attach(&manager.language, observer);
+    subject_attach(&manager.subject, observer);
     return 0;
 }
 
@@ -137,7 +140,7 @@ std::uint8_t string_mgr_get_new_language(const Subject_t *subject)
 
 void string_mgr_init()
 {
-    subject_init(&manager.language, STRING_MGR_EVENT_ID);
+    subject_init(&manager.subject, STRING_MGR_EVENT_ID);
     manager.settings.open("STRM", 1, are_valid);
     manager.started = true;
 }

@@ -46,9 +46,9 @@ uuid unique_uuid()
 {
     uuid input{};
     net_iface_get_phys_addr(input.data(), address_size);
-    std::uint32_t counts[2] = {};
-    plat_get_boot_count(&counts[0]);
-    counts[1] = tx_time_get();
+    std::uint32_t starts = 0;
+    plat_get_boot_count(&starts);
+    const std::uint32_t counts[] = {starts, tx_time_get()};
     std::memcpy(&input[address_size], counts, sizeof(counts));
     return hash(input);
 }

@@ -39,7 +39,9 @@ RefPtr<DLCharacter> turned(RefPtr<DLCharacter> source, PDIrotation rotation)
         size = {size.y, size.x};
     }
     RefPtr<DLCharacter> result = blank_like(*source, size, offset);
-    for (int y = 0; result && y < source->height; ++y)
+    if (!result)
+        return nullptr;
+    for (int y = 0; y < source->height; ++y)
         for (int i = 0; i < source->widthBytes / 4; ++i)
             for (std::uint32_t word = source->row(y)[i]; word; word &= word - 1)
                 if (int x = 32 * i + 31 - std::countr_zero(word); x < source->width)
@@ -65,12 +67,14 @@ void resample(const DLCharacter &source, DLCharacter &result)
     auto under = [](int at, int count, int source_count) {
         return int(std::int64_t{2 * at + 1} * source_count / (2 * count));
     };
-    for (int y = 0, last_row = -1; y < result.height; ++y) {
+    int last_row = -1;
+    for (int y = 0; y < result.height; ++y) {
         int row = under(y, result.height, source.height);
-        if (std::exchange(last_row, row) == row) {
+        if (row == last_row) {
             std::copy_n(result.row(y - 1), result.widthBytes / 4, result.row(y));
             continue;
         }
+        last_row = row;
         for (int x = 0; x < result.width; ++x)
             if (DLbitAt(source.row(row), under(x, result.width, source.width)))
                 set_pixel(result, {x, y});

@@ -20,7 +20,7 @@ void cache(PDIcharTable &table, std::uint16_t key, const RefPtr<DLCharacter> &ch
         FONT_TRACE(FAILURES, "Can't allocate char head for \"%.*s\"\n", FONT_NAME(*PDIf));
 }
 
-// Of a large character, only the top left corner.
+// Draws the character as text; of a large one, only the top left corner.
 void print_picture(int code, const DLCharacter &character, PDIpoint advance)
 {
     constexpr int most_rows = 32, most_columns = 40;
@@ -67,7 +67,7 @@ RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)
         return nullptr;
     }
     RefPtr<DLCharacter> character = PDIsfbuildchar(rendered, PDIsf->rot);
-    if (character && FONT_TRACES(IMAGES))
+    if (character && FONT_IS_TRACED(IMAGES))
         trace_image(code, *character, rendered.advance);
     cache(cache_for(mapped), std::abs(mapped), character);
     return character;
@@ -95,8 +95,10 @@ RefPtr<DLCharacter> find(int code, std::int32_t mapped)
     if (PDIisMarker(std::abs(mapped)))
         return nullptr;
     if (PDIf->scalable) {
-        DLCharacter *cached = PDIsf ? cache_for(mapped).get(std::abs(mapped)) : nullptr;
-        return cached || !PDIsf ? RefShare(cached) : PDIsfchar(code, mapped);
+        if (!PDIsf)
+            return nullptr;
+        DLCharacter *cached = cache_for(mapped).get(std::abs(mapped));
+        return cached ? RefShare(cached) : PDIsfchar(code, mapped);
     }
     if (mapped < 0)
         return nullptr;

@@ -37,7 +37,7 @@ PDIpoint scaled(float design_units)
 
 FRSresult scalable_metrics(std::int32_t mapped, PDIcharMetrics &metrics)
 {
-    FRSextent extent{float(PDIf->pitch), 0, float(PDIf->pitch)};
+    FRSextent extent{.advance = float(PDIf->pitch), .left = 0, .right = float(PDIf->pitch)};
     if (mapped == CHAR_UNMAPPED)
         return FRS_ILLEGALCODE;
     if (!is_blank(mapped))

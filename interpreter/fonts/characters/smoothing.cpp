@@ -24,13 +24,14 @@ bool is_step(const std::array<std::uint8_t, 5> &window, int dx, int dy)
 
 std::uint16_t BMsmoothWindow(const std::array<std::uint8_t, 5> &window, int factor)
 {
-    // The pixels of a block's corners, for each factor: top left and right, bottom left and right.
-    constexpr std::uint16_t corners[2][4] = {{0x8, 0x4, 0x2, 0x1},
-                                             {0xc800, 0x3100, 0x008c, 0x0013}};
+    // The pixels of a block's corners: top left and right, bottom left and right.
+    static constexpr std::uint16_t corners_of_2x2[] = {0x8, 0x4, 0x2, 0x1};
+    static constexpr std::uint16_t corners_of_4x4[] = {0xc800, 0x3100, 0x008c, 0x0013};
+    const std::uint16_t *corners = factor == 4 ? corners_of_4x4 : corners_of_2x2;
     std::uint16_t block = window[2] & 4 ? (1 << factor * factor) - 1 : 0;
     for (int corner = 0; corner < 4; ++corner)
         if (is_step(window, corner % 2 ? 1 : -1, corner / 2 ? 1 : -1))
-            block ^= corners[factor == 4][corner];
+            block ^= corners[corner];
     return block;
 }
 
@@ -44,9 +45,10 @@ void BMsmoothRow(std::span<const std::uint32_t *const, 5> rows, std::span<std::u
     }
     std::array<std::uint8_t, 5> window{};
     for (int x = -2; x < count; ++x) {
-        for (std::size_t i = 0; i < window.size(); ++i)
-            window[i] =
-                (window[i] << 1 | (rows[i] && x + 2 < count && DLbitAt(rows[i], x + 2))) & 31;
+        for (std::size_t i = 0; i < window.size(); ++i) {
+            bool is_black = rows[i] && x + 2 < count && DLbitAt(rows[i], x + 2);
+            window[i] = (window[i] << 1 | is_black) & 0b11111;
+        }
         if (x < 0)
             continue;
         std::uint32_t block = BMsmoothWindow(window, factor);

@@ -26,6 +26,7 @@
 namespace {
 
 constexpr std::size_t built_in_header_size = 60, entry_size = 12, name_size = 16;
+constexpr std::size_t built_in_bitmaps = built_in_header_size + CsetSize * entry_size;
 constexpr int built_in_type = 3;
 constexpr int flag_proportional = 0x1, flag_derivable = 0x8;
 
@@ -49,8 +50,7 @@ RefPtr<DLCharacter> PDIfmassChar(byte_reader in, bool &damaged)
 
 PDIbitmapHeader PDIfbuiltInHeader(byte_span file)
 {
-    if (file.size() < built_in_header_size + CsetSize * entry_size ||
-        !as_text(file).starts_with("PFNT")) {
+    if (file.size() < built_in_bitmaps || !as_text(file).starts_with("PFNT")) {
         BIOSprintf("Invalid built-in bitmap fonts!\n");
         DBGstop();
     }
@@ -89,8 +89,8 @@ DLCharacter *PDIfbuiltInChar(byte_span file, PDIcharTable &table, std::uint16_t 
     entry.skip(2);
 
     std::size_t row_bytes = DLrowBytes(size.x, 1);
-    byte_span rows = readerAt(file, built_in_header_size + CsetSize * entry_size + 4 * entry.le16())
-                         .bytes(row_bytes * size.y);
+    std::size_t bitmap = built_in_bitmaps + 4 * entry.le16();
+    byte_span rows = readerAt(file, bitmap).bytes(row_bytes * size.y);
     RefPtr<DLCharacter> character = PDIcmake(size, offset, 2 * advance, rows, row_bytes);
     return character && table.store(index, std::move(character)) ? table.get(index) : nullptr;
 }

@@ -53,7 +53,8 @@ PDIfile openMassStorageFile(std::string_view directory, std::string_view name)
     if (!is_plain || directory.size() + name.size() > FSmaxName)
         return {};
     char path[FSmaxName + 1]{};
-    name.copy(path + directory.copy(path, directory.size()), name.size());
+    directory.copy(path, directory.size());
+    name.copy(path + directory.size(), name.size());
     return open_file(path);
 }
 

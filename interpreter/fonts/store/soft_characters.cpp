@@ -139,7 +139,7 @@ bool PDIscadd(int fontID, int code, byte_span data)
 
     PDIsfdiscardchar(*font, code, affects_others);
     FONT_TRACE(CHARACTERS, "  font \"%.*s\" gets char. %d\n", FONT_NAME(*font), code);
-    if (FONT_TRACES(INDEX))
+    if (FONT_IS_TRACED(INDEX))
         PDIsclDumpIndex(font->engineHandle);
     return true;
 }
