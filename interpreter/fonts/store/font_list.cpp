@@ -1,7 +1,6 @@
 // The pages that list all fonts, each with a sample and the sequence that selects it. They are
 // drawn as a job's text is, in PC-8. Positions are in piu (1/7200 inch).
 #include <algorithm>
-#include <array>
 #include <cstdio>
 #include <string_view>
 #include <utility>
@@ -88,6 +87,11 @@ constexpr int bitmap_sets[] = {SYMSET_ROMAN8,         SYMSET_PC8,           PDIs
 // The low 8 bits of typefaces, and a stroke weight.
 constexpr int line_printer = 0, courier = 3, bold = 3;
 
+// The fonts of one list: soft or resident, and scalable or bitmaps.
+struct font_group {
+    bool soft, scalable;
+};
+
 constexpr const char *notices[] = {
     "The Nimbus, URW, P052, C059, Z003 and D050000L fonts",
     "are by URW++ Design & Development.",
@@ -129,7 +133,8 @@ int count_unnumbered()
 {
     int count = 0;
     for (const FONT *font : PDIfonts{0, NUMERIC_BASE_ID})
-        count += font->Status == StatUsed;
+        if (font->Status == StatUsed)
+            ++count;
     return count;
 }
 
@@ -152,13 +157,14 @@ public:
     void print()
     {
         PDIfontListHeader();
-        list("Resident Fonts \304\304 Scalable", false, true);
-        list("Resident Fonts \304\304 Bitmapped", false, false);
-        if (std::ranges::any_of(std::array{false, true},
-                                [](bool scalable) { return has_fonts(true, scalable); })) {
+        list("Resident Fonts \304\304 Scalable", {.soft = false, .scalable = true});
+        list("Resident Fonts \304\304 Bitmapped", {.soft = false, .scalable = false});
+        constexpr font_group soft_bitmaps{.soft = true, .scalable = false};
+        constexpr font_group soft_outlines{.soft = true, .scalable = true};
+        if (has_fonts(soft_bitmaps) || has_fonts(soft_outlines)) {
             new_page();
-            list("Soft Fonts \304\304 Bitmapped", true, false);
-            list("Soft Fonts \304\304 Scalable", true, true);
+            list("Soft Fonts \304\304 Bitmapped", soft_bitmaps);
+            list("Soft Fonts \304\304 Scalable", soft_outlines);
         }
         print_notices();
         PDIformfeed();
@@ -166,19 +172,20 @@ public:
 
 private:
     // Soft fonts without a number can't be selected by the sequences that are shown.
-    static bool is_listed(const FONT &font, bool soft, bool scalable)
+    static bool is_listed(const FONT &font, font_group group)
     {
         bool is_numbered =
             font.isSoft() && !font.originalStringID && font.FontID.name.numericID != NO_NUMERIC_ID;
-        return font.scalable == scalable && (soft ? is_numbered : font.Origin == OrgRomSys);
+        return font.scalable == group.scalable &&
+               (group.soft ? is_numbered : font.Origin == OrgRomSys);
     }
 
     // The listed font that comes next after this position, or null.
-    static const FONT *next_font(int position, bool soft, bool scalable)
+    static const FONT *next_font(int position, font_group group)
     {
         const FONT *next = nullptr;
         for (const FONT *font : PDIfonts())
-            if (is_listed(*font, soft, scalable) && order_of(*font) > position &&
+            if (is_listed(*font, group) && order_of(*font) > position &&
                 (!next || order_of(*font) < order_of(*next)))
                 next = font;
         return next;
@@ -188,21 +195,21 @@ private:
     {
         return font.isSoft() ? font.FontID.name.numericID : font.ID;
     }
-    static bool has_fonts(bool soft, bool scalable) { return next_font(-1, soft, scalable); }
+    static bool has_fonts(font_group group) { return next_font(-1, group); }
 
-    void list(const char *heading, bool soft, bool scalable)
+    void list(const char *heading, font_group group)
     {
-        if (!has_fonts(soft, scalable))
+        if (!has_fonts(group))
             return;
         title = heading;
-        at = (soft ? soft_columns : resident_columns)[scalable];
+        at = (group.soft ? soft_columns : resident_columns)[group.scalable];
         PDIfontListSection();
         int position = 0;
-        for (const FONT *font = next_font(-1, soft, scalable); font && !hostIsCancelled();
-             font = next_font(order_of(*font), soft, scalable))
-            if (scalable)
-                PDIfontListScalable(*font, soft ? order_of(*font) : ++position);
-            else if (soft)
+        for (const FONT *font = next_font(-1, group); font && !hostIsCancelled();
+             font = next_font(order_of(*font), group))
+            if (group.scalable)
+                PDIfontListScalable(*font, group.soft ? order_of(*font) : ++position);
+            else if (group.soft)
                 PDIfontListBitmap(*font, order_of(*font), font->symbolSet);
             else
                 for (int set : bitmap_sets)
@@ -360,8 +367,10 @@ private:
         else
             y += 2 * line;
         use_font(main_font, 8.5);
-        for (const char *notice : notices)
-            PDIprintfAt(left, std::exchange(y, y + line), "%s", notice);
+        for (const char *notice : notices) {
+            PDIprintfAt(left, y, "%s", notice);
+            y += line;
+        }
     }
 
     // Courier Bold, the line printer font, and the first bold sans-serif font.

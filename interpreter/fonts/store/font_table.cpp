@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <ranges>
 #include <span>
 
 #include "interpreter/fonts/files/bitmap_files.h"
@@ -53,11 +54,12 @@ bool make_room()
     return true;
 }
 
-// The lowest unused ID: the first position whose font has a higher one.
+// The lowest unused ID: the first position that isn't the ID of its font.
 int FreeFontEntry()
 {
-    auto is_packed = [](FONT *const &font) { return font->ID == &font - table.records; };
-    int id = std::ranges::partition_point(all_records(), is_packed) - all_records().begin();
+    auto positions = std::views::iota(0, int(table.count));
+    auto is_used = [](int position) { return table.records[position]->ID == position; };
+    int id = std::ranges::partition_point(positions, is_used) - positions.begin();
     return id < max_fonts ? id : NO_FONT;
 }
 
@@ -188,9 +190,11 @@ FONT *PDIfcreate(std::uint16_t numericID)
     auto *font = new (memory) FONT{.ID = id, .Status = StatUsed};
     font->FontID.name.numericID = numericID;
 
-    FONT **place = table.records + position_of(id), **end = table.records + table.count++;
+    FONT **place = table.records + position_of(id), **end = table.records + table.count;
     std::copy_backward(place, end, end + 1);
-    return *place = font;
+    *place = font;
+    ++table.count;
+    return font;
 }
 
 void PDIfdestroy(FONT *font)
@@ -207,7 +211,8 @@ void PDIfdestroy(FONT *font)
     if (PDIf == font)
         PDIf = nullptr;
     FONT **place = table.records + position_of(font->ID);
-    std::copy(place + 1, table.records + table.count--, place);
+    std::copy(place + 1, table.records + table.count, place);
+    --table.count;
     std::destroy_at(font);
     PDI1fontFree(font);
 }
@@ -221,7 +226,8 @@ void PDIfdelete(int fontID)
     if (PDIf && (PDIf == target || PDIfbase(PDIf) == target))
         PDIfselect(DEFAULT_FONT);
     // The selection allocates, so a derived font may be gone by now.
-    if (!(target = PDIfontPtr(fontID)))
+    target = PDIfontPtr(fontID);
+    if (!target)
         return;
 
     for (FONT *font : PDIunnumberedFonts()) {

@@ -49,7 +49,7 @@ void PDI1resetFonts()
     PDIfselect(DEFAULT_FONT);
 }
 
-void PDI1rescaleFonts(PDIipoint)
+void PDI1rescaleFonts()
 {
     if (!runs_pcl5())
         return;

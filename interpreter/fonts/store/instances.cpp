@@ -15,7 +15,7 @@ namespace {
 constexpr float least_size = SIZE_UNITS_PER_POINT / 4;  // a quarter of a point
 constexpr float bold_per_weight = 0.01f;                // of the em
 
-FRSsetting free_setting;  // of PDIsfmake()
+FRSsetting free_setting;  // made by PDIsfmake(), which takes any matrix
 
 // Hosts compute the widths of TrueType fonts for an em of whole PCL units.
 bool has_whole_em(const FONT &font)
@@ -47,7 +47,9 @@ FRSsetting setting_of(const FONT &font, const PDImatrix &matrix)
     if (font.twoByte) {
         setting.bold = std::max(PDI1.strokeWeight - font.weight, 0) * bold_per_weight;
         setting.oblique = PDI1.obliqueFlag;
-        setting.vertical = setting.substitute = PDI1.textPath == 1;
+        bool is_vertical = PDI1.textPath == 1;
+        setting.vertical = is_vertical;
+        setting.substitute = is_vertical;
     }
     return setting;
 }
@@ -100,7 +102,8 @@ bool discard_all_instances(const SFONT *spared)
     int fonts = 0, instances = 0, characters = 0;
     for (FONT *font : PDIfonts()) {
         PDIdiscarded discarded = PDIsfdiscard(font, spared);
-        fonts += discarded.instances > 0;
+        if (discarded.instances > 0)
+            ++fonts;
         instances += discarded.instances;
         characters += discarded.characters;
     }
@@ -134,8 +137,10 @@ SFONT *PDIsfderive(FONT *font, PDIrotation direction)
                    FONT_NAME(*instance));
     else
         instance = make_instance(*font, setting, scale, direction, size);
-    if (instance)
-        instance->next = std::exchange(font->heads, instance);
+    if (!instance)
+        return nullptr;
+    instance->next = font->heads;
+    font->heads = instance;
     return instance;
 }
 

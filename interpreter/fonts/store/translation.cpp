@@ -27,9 +27,7 @@ bool has_own_characters(const FONT &font)
 bool suits(const HPSymSetHead &set, const FONT &font)
 {
     return set.Format == SSFORMUNI &&
-           (font.Origin == OrgRamDLL ||
-            std::ranges::equal(set.requirements, FRS_TEXT_COMPLEMENT,
-                               [](int needed, int absent) { return (needed & absent) == 0; }));
+           (font.Origin == OrgRamDLL || PDIhasCollections(FRS_TEXT_COMPLEMENT, set.requirements));
 }
 
 // A bound font keeps its own set, unless it is resident. Roman-8 stands in for a set that is
@@ -110,9 +108,9 @@ const PDIsymbolSetState &PDIcurrentSymbolSet()
 std::int32_t PDI1xlat(int code)
 {
     FONT &font = *PDIfbase(PDIf);
-    if (code < 0 || PDIisMarker(code))
-        return code < 0 ? CHAR_UNDEFINED : code;
-    if (font.twoByte)
+    if (code < 0)
+        return CHAR_UNDEFINED;
+    if (PDIisMarker(code) || font.twoByte)
         return code;
     if (has_own_characters(font))
         return font.scalable            ? translate_for_soft_outlines(code, font)

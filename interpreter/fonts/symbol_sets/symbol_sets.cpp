@@ -23,8 +23,9 @@ bool name_matches(const char *name, std::string_view text)
         bool is_separator = *name == ' ' || *name == '.' || *name == '-';
         if (is_separator && c != *name)
             ++name;
-        if (!*name || std::toupper(c) != *name++)
+        if (!*name || std::toupper(c) != *name)
             return false;
+        ++name;
     }
     return true;
 }
@@ -64,7 +65,6 @@ CHARSET PDI1symsetLookup(int value, bool includeDownloaded)
     return is_known ? found - SymSetTabs.begin() : CSET_NEVERMIND;
 }
 
-// The "type" is the set's index in SymSetTabs, not the field `type` of that row.
 CHARSET PDI1symsetType(int value)
 {
     return std::max(PDI1symsetLookup(value, true), CSET_NONE);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -67,6 +68,16 @@ enum PDIfontType : std::uint8_t {
 // A bit for each collection of characters, the highest first: those that a symbol set requires, or
 // those that a font lacks (its complement). symbol_set_tables.cpp lists them.
 using PDIcollections = std::array<std::uint8_t, 8>;
+
+// Whether a font with this complement has all that a symbol set requires.
+constexpr bool PDIhasCollections(const PDIcollections &complement, const PDIcollections &required)
+{
+    for (std::size_t i = 0; i < required.size(); ++i)
+        if (required[i] & complement[i])
+            return false;
+    return true;
+}
+
 using PDItranslation = std::array<std::int32_t, 256>;  // a character or a marker for each code
 
 struct SymSetTab {
@@ -82,8 +93,10 @@ struct SymSetTab {
 
 extern const std::array<SymSetTab, 65> SymSetTabs;
 
+// The row of a set. PDI1symsetType() includes the downloaded ones, and gives CSET_NONE for an
+// unknown set; the row's field `type` is something else.
 CHARSET PDI1symsetLookup(int value, bool includeDownloaded);  // CSET_NEVERMIND when unknown
-CHARSET PDI1symsetType(int value);  // downloaded sets included; CSET_NONE when unknown
+CHARSET PDI1symsetType(int value);
 const char *PDI1symsetName(CHARSET setIdx);
 
 // Null where the set has none of that kind.

@@ -37,7 +37,8 @@ TEST(SymbolSets, have_the_rows_that_the_constants_name)
     EXPECT_EQ(PDI1symsetType(SYMSET_ROMAN8), CSET_ROMAN8);
     EXPECT_EQ(PDI1symsetType(SYMSET_PC8), CSET_PC8);
     EXPECT_EQ(PDI1symsetType(SYMSET_ASCII), CSET_ASCII);
-    for (int unknown : {CSET_NEVERMIND, 0x10000 + CSET_NEVERMIND, 0, PDIsymbolSet(99, 'Z')}) {
+    for (int unknown :
+         {CSET_NEVERMIND, int{std::uint16_t(CSET_NEVERMIND)}, 0, PDIsymbolSet(99, 'Z')}) {
         EXPECT_EQ(PDI1symsetType(unknown), CSET_NONE);
         EXPECT_EQ(XLsymSetCharset(unknown), CSET_NONE);
     }
@@ -53,8 +54,10 @@ TEST(SymbolSets, are_listed_and_found_by_their_names_in_pjl)
 
     constexpr int named_sets = 56;  // of 60: PJL can't name 0E, 14L, 19M and 579L
     int count = 0;
-    for (int value = HPsymsetListStart(); value != -1; value = HPsymsetListNext(), ++count)
+    for (int value = HPsymsetListStart(); value != -1; value = HPsymsetListNext()) {
         EXPECT_EQ(PDI1symsetByPJLName(PDI1symsetPJLName(value)), value);
+        ++count;
+    }
     EXPECT_EQ(count, named_sets);
     EXPECT_EQ(PDI1symsetCount(), named_sets);
     HPsymsetListStart();
@@ -76,8 +79,9 @@ TEST(SymbolSets, of_the_bitmap_font_are_complete_in_its_characters_but_for_cyril
 
 TEST(MasterSymbolList, converts_both_ways)
 {
-    EXPECT_EQ(PDI1unicodeToMSL('A'), 34);
-    EXPECT_EQ(PDI1mslToUnicode(34), 'A');
+    constexpr int msl_number_of_a = 34;
+    EXPECT_EQ(PDI1unicodeToMSL('A'), msl_number_of_a);
+    EXPECT_EQ(PDI1mslToUnicode(msl_number_of_a), 'A');
     EXPECT_EQ(PDI1unicodeToMSL(0x4e00), CHAR_UNDEFINED);
     EXPECT_TRUE(PDI1validMSL(488));
     EXPECT_FALSE(PDI1validMSL(489));  // in the first gap of the list

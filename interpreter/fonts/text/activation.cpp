@@ -84,8 +84,8 @@ bool PDIfselect(int id)
     if (!Recalc())
         return false;
     PDIspacingmode(PDI_PROPORTIONAL, -1);
-    FONT_TRACE(TABLE, "PDIfselect(%d) \"%.*s\" gives mode %s, spacing %f\n", id, FONT_NAME(*PDIf),
-               "PROPORTIONAL", PDI1.spacing_piu);
+    FONT_TRACE(TABLE, "PDIfselect(%d) \"%.*s\" gives mode PROPORTIONAL, spacing %f\n", id,
+               FONT_NAME(*PDIf), PDI1.spacing_piu);
     return true;
 }
 

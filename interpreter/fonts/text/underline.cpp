@@ -18,13 +18,13 @@ constexpr std::uint16_t flounder = 0x10, underline_on = 0x20, second_stroke = 0x
 constexpr std::uint16_t any_kind = flounder | underline_on | second_stroke;
 
 constexpr std::uint16_t flags_of_kind[] = {
-    0,                             // UNDERLINE_OFF
-    underline_on,                  // UNDERLINE_FIXED
-    any_kind,                      // UNDERLINE_FLOATING_DOUBLE
-    underline_on | flounder,       // UNDERLINE_FLOATING
-    underline_on | flounder,       // UNDERLINE_FLOATING_NOW
-    underline_on | second_stroke,  // UNDERLINE_FIXED_DOUBLE
-    any_kind,                      // UNDERLINE_FLOATING_DOUBLE_NOW
+    0,                                        // UNDERLINE_OFF
+    underline_on,                             // UNDERLINE_FIXED
+    underline_on | flounder | second_stroke,  // UNDERLINE_FLOATING_DOUBLE
+    underline_on | flounder,                  // UNDERLINE_FLOATING
+    underline_on | flounder,                  // UNDERLINE_FLOATING_NOW
+    underline_on | second_stroke,             // UNDERLINE_FIXED_DOUBLE
+    underline_on | flounder | second_stroke,  // UNDERLINE_FLOATING_DOUBLE_NOW
 };
 
 // From the first stroke of a fixed underline to the second, in device dots at any resolution.

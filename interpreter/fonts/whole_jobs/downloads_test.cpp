@@ -122,12 +122,13 @@ TEST_P(TrueTypeDownload, lack_of_memory_gives_the_same_page_or_a_report)
         way.job(way.character('A', ROUND), way.print("A") + way.resize(1400) + way.print("A"));
     const interpreter_page expected = only_page(job);
     const int first = (way.pcl_format + way.xl_class) % 3;
-    for (std::uint32_t served = first, unused = 0; !unused; served += 3) {
+    bool all_served = false;
+    for (std::uint32_t served = first; !all_served; served += 3) {
         SCOPED_TRACE(served);
         constexpr std::uint32_t refusals = 8;
         interpreter_run run =
             interpreter_run_job(job, {.on_start = [&] { bitfieldFailRequests(served, refusals); }});
-        unused = bitfieldFailRequests(0, 0) == refusals;
+        all_served = bitfieldFailRequests(0, 0) == refusals;
         ASSERT_EQ(run.exit_code, 0) << run.console;
         EXPECT_FALSE(run.has_leaked()) << run.console;
         if (run.replies + run.messages == "") {
@@ -244,7 +245,8 @@ TEST(XLtrueType, vertical_text_turns_or_replaces_full_width_glyphs)
 TEST(XLdownloads, damaged_data_is_named_in_the_report)
 {
     const truetype_font font;
-    const string whole = pxl::truetype_header(font), start = whole.substr(0, 8);
+    const string whole = pxl::truetype_header(font);
+    const string start = pxl::header_start(pxl::truetype_technology);
     const string glyph = pxl::truetype_character(font, BLOCK);
     const struct {
         string header, character, error;
@@ -339,8 +341,9 @@ string text_of(const interpreter_run &run)
 {
     constexpr std::string_view call = "PDIprintchar(";
     string text;
-    for (std::size_t at = 0; (at = run.console.find(call, at)) != string::npos;)
-        text += static_cast<char>(std::stoi(run.console.substr(at += call.size(), 8)));
+    for (std::size_t at = run.console.find(call); at != string::npos;
+         at = run.console.find(call, at + 1))
+        text += static_cast<char>(std::stoi(run.console.substr(at + call.size(), 8)));
     return text;
 }
 

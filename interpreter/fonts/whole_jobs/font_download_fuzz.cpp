@@ -49,8 +49,10 @@ private:
                 data.resize(at);
             else if (kind == 1)
                 data.insert(at, in.text(in.u8()));
-            else
-                data.replace(at, 1 + kind % 2, in.text(1 + kind % 2));
+            else {
+                std::size_t length = kind % 2 ? 2 : 1;
+                data.replace(at, length, in.text(length));
+            }
         }
         return data;
     }
@@ -72,10 +74,9 @@ private:
     string pcl_header(int id)
     {
         constexpr std::size_t technology_offset = 70;
-        constexpr char bitmap_technology = '\xfe';
         string two_byte_bitmaps = pcl::descriptor(pcl::universal, FONT_TWOBYTE, 200) +
                                   segment("BR", be16({300, 300})) + null_segment;
-        two_byte_bitmaps[technology_offset] = bitmap_technology;
+        two_byte_bitmaps[technology_offset] = static_cast<char>(pxl::bitmap_technology);
         string header = pick({pcl::truetype_header(font), pcl::bitmap_header(300),
                               pcl::truetype_header(font, pcl::universal, more_segments()),
                               pcl::bitmap_header(1200), two_byte_bitmaps});

@@ -10,25 +10,22 @@
 #include <utility>
 #include <vector>
 
+#include "interpreter/fonts/scaler/testing_fonts.h"
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 
 namespace font_testing {
 
 using std::string;
+using testing_fonts::be32, testing_fonts::segment, testing_fonts::null_segment;
 using xl::bytes;
 
 inline string be16(std::initializer_list<int> values)
 {
     string result;
     for (int value : values)
-        result += bytes({value >> 8, value});
+        result += testing_fonts::be16(value);
     return result;
-}
-
-inline string be32(std::size_t value)
-{
-    return be16({int(value >> 16), int(value & 0xffff)});
 }
 
 enum glyph_id {
@@ -81,9 +78,15 @@ struct truetype_font {
                          ACCENT, 0, 0});
         case ENDLESS:
             return be16({-1, x0, y0, x1, y1, word_offsets, ENDLESS, 0, 0});
-        default:  // one contour of four points: their flags (1 is on the curve), x and y steps
-            return be16({1, x0, y0, x1, y1, 3, 0}) + string(4, id != ROUND) +
-                   be16({x0, 0, x1 - x0, 0, y0, y1 - y0, 0, y0 - y1});
+        default: {
+            constexpr int contours = 1, last_point = 3, instructions = 0;
+            const char is_on_curve = id == ROUND ? 0 : 1;
+            const string flags(last_point + 1, is_on_curve);
+            const string x_steps = be16({x0, 0, x1 - x0, 0}),
+                         y_steps = be16({y0, y1 - y0, 0, y0 - y1});
+            return be16({contours, x0, y0, x1, y1, last_point, instructions}) + flags + x_steps +
+                   y_steps;
+        }
         }
     }
 
@@ -99,14 +102,20 @@ struct truetype_font {
         for (const glyph_shape &shape : shapes)
             hmtx += be16({units(shape.advance), units(shape.left)});
 
-        std::vector<std::pair<string, string>> tables{{"gdir", ""}, {"head", head}, {"maxp", maxp}};
-        if (has_metrics)
-            tables.insert(tables.end() - 1, {{"hhea", hhea}, {"hmtx", hmtx}});
+        std::vector<std::pair<string, string>> tables{{"gdir", ""}, {"head", head}};
+        if (has_metrics) {
+            tables.emplace_back("hhea", hhea);
+            tables.emplace_back("hmtx", hmtx);
+        }
+        tables.emplace_back("maxp", maxp);
         if (with_glyphs) {
-            string glyf, loca = be16({0});
-            for (int id = 0; id < GLYPH_COUNT; ++id)
-                loca += be16({int((glyf += glyph(glyph_id(id))).size() / 2)});
-            tables.insert(tables.end(), {{"glyf", glyf}, {"loca", loca}});
+            string glyf, loca = be16({0});  // loca has where each glyph ends, in units of 2 bytes
+            for (int id = 0; id < GLYPH_COUNT; ++id) {
+                glyf += glyph(glyph_id(id));
+                loca += be16({int(glyf.size() / 2)});
+            }
+            tables.emplace_back("glyf", glyf);
+            tables.emplace_back("loca", loca);
         }
         string directory = be16({1, 0, int(tables.size()), 0, 0, 0}), contents;
         for (const auto &[tag, table] : tables) {
@@ -118,14 +127,6 @@ struct truetype_font {
     }
 };
 
-// Of PCL XL, and of PCL 5's header format 16.
-inline string segment(const string &id, const string &contents)
-{
-    return id + be32(contents.size()) + contents;
-}
-
-inline const string null_segment = segment("\xff\xff", "");
-
 // An L of 10 x 4 dots, with 16 dots of ink.
 inline const string bitmap_rows = be16({0xc000, 0xc000, 0xc000, 0xffc0});
 constexpr double bitmap_coverage = 0.4;
@@ -134,6 +135,11 @@ namespace pcl {
 
 // Header formats.
 constexpr int truetype = 15, universal = 16, bitmap = 20;
+
+constexpr int truetype_glyph = 15;  // format and class of a character
+
+// Where the bytes begin that the checksum covers.
+constexpr std::size_t summed_in_header = 64, summed_in_character = 4;
 
 // 72 bytes, for a proportional font in Roman-8 whose underline is a tenth of the em deep.
 inline string descriptor(int format, PDIfontType font_type, int em)
@@ -147,8 +153,8 @@ inline string descriptor(int format, PDIfontType font_type, int em)
     return all + "Tiny            " + be16({em, -em / 10, 0}) + bytes({1, 0});
 }
 
-// `truetype` or `universal`; only the latter takes `more_segments`, and has two-byte codes with
-// them.
+// The format is `truetype` or `universal`. Only the latter takes `more_segments`, and has two-byte
+// codes with them.
 inline string truetype_header(const truetype_font &font, int format = truetype,
                               const string &more_segments = "")
 {
@@ -163,7 +169,9 @@ inline string truetype_header(const truetype_font &font, int format = truetype,
 inline string truetype_character(const truetype_font &font, glyph_id id)
 {
     string data = font.glyph(id);
-    return bytes({15, 0, 2, 15}) + be16({int(data.size()) + 4, id}) + data;
+    constexpr int continuation = 0, descriptor_size = 2;
+    return bytes({truetype_glyph, continuation, descriptor_size, truetype_glyph}) +
+           be16({int(data.size()) + 4, id}) + data;
 }
 
 inline string bitmap_header(int resolution)
@@ -187,16 +195,18 @@ inline string sealed(const string &data, std::size_t first_summed)
 
 inline string send_header(const string &header, int id = 1)
 {
-    string data = header.size() > 2 && header[2] != truetype && header[2] != universal
-                      ? header
-                      : sealed(header, 64);
+    constexpr std::size_t format_offset = 2;
+    bool has_checksum = header.size() <= format_offset || header[format_offset] == truetype ||
+                        header[format_offset] == universal;
+    string data = has_checksum ? sealed(header, summed_in_header) : header;
     return "\033*c" + std::to_string(id) + "D\033)s" + std::to_string(data.size()) + "W" + data;
 }
 
-// Only a TrueType character gets a checksum. It begins with its format, 15 ('\17').
+// Only a TrueType character gets a checksum.
 inline string send_character(int code, const string &character)
 {
-    string data = character.starts_with('\17') ? sealed(character, 4) : character;
+    bool has_checksum = character.starts_with(char{truetype_glyph});
+    string data = has_checksum ? sealed(character, summed_in_character) : character;
     return "\033*c" + std::to_string(code) + "E\033(s" + std::to_string(data.size()) + "W" + data;
 }
 
@@ -213,27 +223,39 @@ using namespace xl;
 
 inline const string name = "Tiny            ";
 
+constexpr int truetype_technology = 1, bitmap_technology = 254;
+
+// What comes before the segments.
+inline string header_start(int technology)
+{
+    constexpr int format = 0, orientation = 0, variety = 0, characters = 300;
+    return bytes({format, orientation}) + be16({roman8}) + bytes({technology, variety}) +
+           be16({characters});
+}
+
 inline string truetype_header(const truetype_font &font, const string &more_segments = "")
 {
-    return be16({0, roman8}) + bytes({1, 0}) + be16({300}) + segment("GT", font.global_data()) +
-           more_segments + null_segment;
+    return header_start(truetype_technology) + segment("GT", font.global_data()) + more_segments +
+           null_segment;
 }
 
 // Classes 1 and 2 bring their own metrics: the left bearing and the advance, and class 2 also the
 // top bearing.
 inline string truetype_character(const truetype_font &font, glyph_id id, int data_class = 0)
 {
-    string metrics = be16({font.units(shapes[id].left), font.units(shapes[id].advance), 0});
-    string rest =
-        metrics.substr(0, data_class ? 2 + 2 * data_class : 0) + be16({id}) + font.glyph(id);
+    string metrics;
+    if (data_class >= 1)
+        metrics = be16({font.units(shapes[id].left), font.units(shapes[id].advance)});
+    if (data_class == 2)
+        metrics += be16({0});
+    string rest = metrics + be16({id}) + font.glyph(id);
     return bytes({1, data_class}) + be16({int(rest.size()) + 2}) + rest;
 }
 
 inline string bitmap_header(int resolution)
 {
-    constexpr int bitmap_technology = 254;
-    return be16({0, roman8}) + bytes({bitmap_technology, 0}) + be16({300}) +
-           segment("BR", be16({resolution, resolution})) + null_segment;
+    return header_start(bitmap_technology) + segment("BR", be16({resolution, resolution})) +
+           null_segment;
 }
 
 inline string bitmap_character()

@@ -41,7 +41,7 @@ inline PDIibox box_of(glyph_id id, int dots = em_dots)
             origin.x + shape.right * dots / 10, origin.y - shape.bottom * dots / 10};
 }
 
-// That the ink fills this box but for a dot, and how much of it is black.
+// Checks that the ink fills this box, give or take a dot, and how much of the box is black.
 inline void expect_ink(const interpreter_page &page, PDIibox expected, double coverage = 1)
 {
     PDIibox box = xl::ink_box(page);
@@ -50,7 +50,7 @@ inline void expect_ink(const interpreter_page &page, PDIibox expected, double co
     EXPECT_NEAR(xl::coverage(page, box), coverage, 0.015);
 }
 
-// That only this glyph is there.
+// Checks that only this glyph is on the page.
 inline void expect_glyph(const interpreter_page &page, glyph_id id, int dots = em_dots)
 {
     expect_ink(page, box_of(id, dots), shapes[id].coverage);

@@ -141,8 +141,7 @@ void csBlackGeneration(csState *pDev)
     if ((pDev->activeModes & CS_BLACK_GENERATION) == 0 || pDev->neutralAxis != CS_GRAYS_IN_BLACK)
         return;
     if (pixel[0] == pixel[1] && pixel[0] == pixel[2]) {
-        pixel[3] = pixel[0];
-        pixel[0] = pixel[1] = pixel[2] = 0;
+        move_gray_to_black(pixel);
         return;
     }
     if (DBGmask(DBGCOLOR) & trace_plain_cmy)

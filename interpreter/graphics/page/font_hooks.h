@@ -12,7 +12,7 @@ void PDI1endFonts();  // called by PDI1quit(), and by a PDI1init() that fails la
 void PDI1resetFonts();
 
 // Called by PDI1reinit(), after PDI1res has changed.
-void PDI1rescaleFonts(PDIipoint oldResolution);
+void PDI1rescaleFonts();
 
 // Activates the current font again after PDI1page.rotation may have changed.
 void PDI1reactivateFont();

@@ -115,7 +115,7 @@ bool PDI1reinit(PDIipoint resolution)
     if (PDIipoint old = PDI1res; old != resolution) {
         DBGprint(DBGPDI1, PDI1_TRACE_LIFE, "PDI1reinit: resolution was %dx%d\n", old.x, old.y);
         PDI1res = resolution;
-        PDI1rescaleFonts(old);
+        PDI1rescaleFonts();
     }
     return enough_memory_after("band pool reallocation");
 }

@@ -332,12 +332,6 @@ bool is_all(const PDIcollections &bits, std::uint8_t value, std::uint8_t last)
     return std::count(bits.begin(), bits.end() - 1, value) == 7 && (bits.back() & last) == last;
 }
 
-bool has_collections(const FONT &font, const PDIcollections &needs)
-{
-    return std::ranges::equal(needs, font.charComplement,
-                              [](int needed, int absent) { return (needed & absent) == 0; });
-}
-
 }  // namespace
 
 int HPSelectFont(HPFontDesc &request, bool includeBitmap, bool includeTwoByte)
@@ -385,13 +379,14 @@ bool HPCharReqMatch(PDIrequirements requirements, const FONT &font)
         return true;
     if (unicode && is_unicode_indexed(font))
         return *unicode == nothing_in_unicode ||
-               (!is_all(absent, 0xff, 0xfe) && has_collections(font, *unicode));
+               (!is_all(absent, 0xff, 0xfe) && PDIhasCollections(absent, *unicode));
     if (!msl)
         return false;
     if (*msl == nothing)
         return true;
     // Downloaded outlines are TrueType, which doesn't know the Master Symbol List.
-    return font.Origin != OrgRamDLL && !is_all(absent, 0xff, 0xff) && has_collections(font, *msl);
+    return font.Origin != OrgRamDLL && !is_all(absent, 0xff, 0xff) &&
+           PDIhasCollections(absent, *msl);
 }
 
 bool HPSymSetKnown(int symSet)
