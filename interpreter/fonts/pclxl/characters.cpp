@@ -152,10 +152,12 @@ XLfontResult show_derived(int code, const XLFontRecord &record)
     if (!own_code)
         return NoProblem;
     RefPtr<DLCharacter> character = RefShare(XLsf->characters.get(*own_code));
-    if (!character)
-        if (XLfontResult error = (XLf->scalable ? XLsfchar : XLbitmapchar)(*own_code, character);
-            error != NoProblem)
-            return error;
+    if (!character) {
+        XLfontResult result =
+            XLf->scalable ? XLsfchar(*own_code, character) : XLbitmapchar(*own_code, character);
+        if (result != NoProblem)
+            return result;
+    }
     return character ? draw(character.get(), {character->xOffset, -character->yOffset}) : NoProblem;
 }
 

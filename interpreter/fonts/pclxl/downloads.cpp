@@ -14,8 +14,6 @@ using enum XLfontResult;
 
 constexpr int truetype_technology = 1, bitmap_technology = 254;
 constexpr int bitmap_format = 0, truetype_format = 1, highest_class = 2;
-constexpr int resolution_segment = 'B' << 8 | 'R', vendor_segment = 'V' << 8 | 'I';
-constexpr int null_segment = 0xffff;
 constexpr int unbound_set = PDIparseSymbolSet("1X");
 
 int XLdl = XL_NO_FONT;  // the font that receives characters
@@ -24,10 +22,10 @@ struct font_header {
     int format, orientation, symbolSet, technology, variety, characters;
 };
 
-XLfontResult result_of(FRSsegments result)
+XLfontResult result_of(FRSsegmentResult result)
 {
     switch (result) {
-        using enum FRSsegments;
+        using enum FRSsegmentResult;
     case ok:
         return NoProblem;
     case unknownSegment:
@@ -55,8 +53,8 @@ XLfontResult XLssfadd(const font_header &header, byte_span segments, XLFontName 
     if (header.variety != 0 || header.orientation != 0)
         return IllegalFontHeaderFields;
     FRSfonthandle handle{};
-    if (FRSsegments result = FRSsetdlxlfont(segments, header.characters, handle);
-        result != FRSsegments::ok)
+    if (FRSsegmentResult result = FRSsetdlxlfont(segments, header.characters, handle);
+        result != FRSsegmentResult::ok)
         return result_of(result);
     int symbol_set = header.symbolSet == unbound_set ? 0 : header.symbolSet;
     if (!XLsfadd(name, XL_DOWNLOADED, handle, symbol_set))
@@ -69,15 +67,15 @@ XLfontResult XLssfadd(const font_header &header, byte_span segments, XLFontName 
 
 XLfontResult read_resolution(byte_reader in, PDIipoint &resolution)
 {
-    for (int id; (id = in.be16()) != null_segment;) {
+    for (int id; (id = in.be16()) != FRS_NULL_SEGMENT;) {
         byte_reader segment = in.nested(in.be32());
         if (in.failed())
             return MissingRequiredSegment;
-        if (id == resolution_segment) {
+        if (id == FRSsegmentID("BR")) {
             resolution = {segment.be16(), segment.be16()};
             if (segment.failed() || segment.left() != 0 || resolution.x == 0 || resolution.y == 0)
                 return IllegalBitmapResolutionSegment;
-        } else if (id != vendor_segment) {
+        } else if (id != FRSsegmentID("VI")) {
             return IllegalFontSegment;
         }
     }

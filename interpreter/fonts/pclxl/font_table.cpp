@@ -204,7 +204,7 @@ bool XLuseInstance(XLFONT *font, const XLshape &shape)
     if (*link && (*link)->shape == shape) {
         XLsf = std::exchange(*link, (*link)->next);
     } else {
-        drop_instances(link);
+        drop_instances(link);  // the least recently used one, when the font has too many
         void *memory = PDI1fontAlloc(sizeof(XLinstance));
         if (!memory) {
             DBGwarn(DBGPDI1FONTS, "Insufficient memory in DeriveBitmapFont()\n");

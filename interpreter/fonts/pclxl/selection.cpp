@@ -119,14 +119,15 @@ struct choice {
 
 choice substitute_for(int symbolSet)
 {
-    auto named = [](std::string_view name) {
-        return XLfontPtr(XLSearchMassFont({as_byte_span(name)}));
+    auto take = [](std::string_view name, XLfontResult warning) {
+        const XLFONT *font = XLfontPtr(XLSearchMassFont({as_byte_span(name)}));
+        return choice{font, font ? warning : FontUndefinedNoSubstituteFound};
     };
     if (symbolSet == SYMSET_SYMBOL)
-        return {named("SymbolPS        "), SymbolSubstituted};
+        return take("SymbolPS        ", SymbolSubstituted);
     if (symbolSet == SYMSET_WINGDINGS)
-        return {named("Wingdings       "), WingdingsSubstituted};
-    return {named("Courier         "), CourierSubstituted};
+        return take("Wingdings       ", WingdingsSubstituted);
+    return take("Courier         ", CourierSubstituted);
 }
 
 // No font when the result is an error.
@@ -171,9 +172,8 @@ int XLSearchMassFont(XLFontName name)
 XLfontResult XLresolvefont(int symbolSet, XLFontName name, XLFontRecord &record)
 {
     auto [font, result] = choose(symbolSet, name);
-    // A warning without a font names a substitute that is missing too. Errors have higher numbers.
     if (!font)
-        return result >= InsufficientMemory ? result : FontUndefinedNoSubstituteFound;
+        return result;
     if (!can_print(*font, symbolSet))
         return SymbolSetRemapUndefined;
 

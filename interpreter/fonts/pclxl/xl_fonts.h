@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "common/base/bytes/byte_reader.h"
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/graphics/device/matrix.h"
 
 // The values are those of XLerror, as which the caller reports them. It adds the font's name, and
@@ -58,9 +59,9 @@ enum XLcharTransform : std::uint16_t { XL_CHAR_NONE, XL_CHAR_ANGLE, XL_CHAR_SCAL
 // The text part of the graphics state.
 struct XLFontRecord {
     std::int32_t fontID = XL_NO_FONT;
-    std::uint8_t charset = 0;  // the symbol set, as a CHARSET (symbol_sets.h)
-    float size = 83.3333f;     // user units
-    float angle = 0;           // degrees, counter-clockwise
+    CHARSET charset = CSET_NONE;
+    float size = 83.3333f;  // user units
+    float angle = 0;        // degrees, counter-clockwise
     PDIpoint scale{1, 1};
     PDIpoint shear{0, 0};
     float bold = 0;           // by how much of the em the glyphs grow

@@ -1,5 +1,6 @@
 #include "interpreter/fonts/resident/resident_fonts.h"
 
+#include "interpreter/fonts/files/reader_at.h"
 #include "interpreter/fonts/scaler/scaler.h"
 
 namespace {
@@ -31,7 +32,7 @@ FRSresult find_font(int position, const char *FRSresidentFont::*name, FRSfonthan
             .monospaced = font.monospaced,
             .serif = font.serif,
             .points72 = font.points72,
-            .weightMask = static_cast<std::uint16_t>(1 << (font.weight + 8))};
+            .weightMask = FRSweightBit(font.weight)};
     return FRS_OK;
 }
 
@@ -39,6 +40,14 @@ FRSresult find_font(int position, const char *FRSresidentFont::*name, FRSfonthan
 
 constexpr std::span<const FRSresidentFont> FRSresidentFonts = resident_fonts;
 constexpr std::span<const FRSresidentFont> FRSsearchFonts = search_fonts;
+
+byte_span FRSfaceData(byte_span file, int number)
+{
+    constexpr int header_size = 8, entry_size = 8;
+    byte_reader entry = readerAt(file, header_size + entry_size * number);
+    std::uint32_t offset = entry.be32(), size = entry.be32();
+    return readerAt(file, offset).bytes(size);
+}
 
 FRSresult FRSpclfindfont(int position, FRSfonthandle &handle, FRSfontinfo &info)
 {
@@ -60,9 +69,14 @@ const FRSresidentFont *FFPCLnextSearchFont(const FRSresidentFont &font)
     return nullptr;
 }
 
-// From 1 on stand the proportional fonts, from 6 on the monospaced ones, both in the same order:
-// serif, serif bold, sans-serif, sans-serif bold.
 const FRSresidentFont &FRSsubstituteFont(bool monospaced, int weight, bool serif)
 {
-    return search_fonts[(monospaced ? 6 : 1) + (weight > 1) + (serif ? 0 : 2)];
+    // The fonts of each kind are in the order serif, serif bold, sans-serif, sans-serif bold.
+    constexpr int first_proportional = 1, first_monospaced = 6;
+    int position = monospaced ? first_monospaced : first_proportional;
+    if (!serif)
+        position += 2;
+    if (weight > 1)
+        position += 1;
+    return search_fonts[position];
 }

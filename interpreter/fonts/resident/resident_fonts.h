@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <span>
 
+#include "common/base/bytes/byte_reader.h"
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/runtime/files/fs_rom.h"
 
@@ -23,6 +24,9 @@ struct FRSfaceID {
 
     bool operator==(const FRSfaceID &) const = default;
 };
+
+// The face of that number in a file of outline fonts.
+byte_span FRSfaceData(byte_span file, int number);
 
 // The complement of the text fonts: a set bit is a collection of characters that they lack. The
 // last three bits say that they are indexed by Unicode.

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 
-#include "common/base/bytes/byte_reader.h"
 #include "interpreter/fonts/scaler/scaler.h"
 
 namespace {
@@ -15,7 +14,7 @@ namespace {
 constexpr int cg_times = 0, courier = 23, times_new = 39, symbol = 43, wingdings = 44;
 constexpr int dingbats = 79, david = 80, last_font = 92;
 
-// The faces of one font, read from the built-in files. resident_fonts.h has their layout.
+// The faces of one font, read from the built-in files.
 class faces_of {
 public:
     explicit faces_of(const FRSresidentFont &font) : font(font)
@@ -24,11 +23,9 @@ public:
         for (FRSfaceID id : font.faces) {
             const ROMfile &file = *std::ranges::find(
                 PDIbuiltInFiles(), std::string_view(FRSfontFiles[id.file]), &ROMfile::name);
-            byte_reader table({file.data, file.length});
-            table.skip(8 + 8 * id.number);
-            std::uint32_t offset = table.be32(), size = table.be32();
+            byte_span data = FRSfaceData({file.data, file.length}, id.number);
             EXPECT_EQ(
-                FT_New_Memory_Face(library, file.data + offset, size, 0, &faces.emplace_back()), 0);
+                FT_New_Memory_Face(library, data.data(), data.size(), 0, &faces.emplace_back()), 0);
         }
     }
     ~faces_of() { FT_Done_FreeType(library); }
@@ -91,8 +88,8 @@ TEST(ResidentFonts, of_pictures_have_glyphs_for_their_codes)
 
 TEST(ResidentFonts, lend_characters_along_chains_that_end)
 {
-    constexpr int bold = 3, sans_bold = 4;
-    EXPECT_EQ(&FRSsubstituteFont(false, bold, false), &FRSsearchFonts[sans_bold]);
+    constexpr int bold = 3;
+    EXPECT_STREQ(FRSsubstituteFont(false, bold, false).faceName, "DejaVuSans-Bold");
     EXPECT_EQ(FFPCLnextSearchFont(FRSresidentFonts[david]), &FRSresidentFonts[cg_times]);
     for (const FRSresidentFont &first : FRSsearchFonts) {
         int steps = 0;

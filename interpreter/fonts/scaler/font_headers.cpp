@@ -14,12 +14,6 @@
 
 namespace {
 
-constexpr std::uint16_t id(const char (&letters)[3])
-{
-    return letters[0] << 8 | letters[1];
-}
-
-constexpr std::uint16_t null_segment = 0xffff;
 constexpr int all_characters = 0xffff;
 
 FRSresult noSpace(const char *caller, const char *what)
@@ -32,11 +26,6 @@ FRSresult create(const char *caller, const scl_font_header &header, FRSfonthandl
 {
     handle = {.soft = sclCreateFont(header)};
     return handle.soft ? FRS_OK : noSpace(caller, "new font list entry");
-}
-
-std::uint16_t onlyWeight(int weight)
-{
-    return 1u << std::clamp(weight + 8, 0, 15);
 }
 
 // --- PCL 5
@@ -54,22 +43,22 @@ PCLsegments readPCLsegments(byte_span data, bool longSizes)
         std::uint16_t segment = in.be16();
         byte_span body = in.bytes(longSizes ? in.be32() : in.be16());
         switch (segment) {
-        case id("GT"):
+        case FRSsegmentID("GT"):
             found.global = body;
             break;
-        case id("CC"):
+        case FRSsegmentID("CC"):
             found.complement = body;
             break;
-        case id("CE"):
+        case FRSsegmentID("CE"):
             found.enhancement = body;
             break;
-        case id("GC"):
+        case FRSsegmentID("GC"):
             found.galley = body;
             break;
-        case id("VT"):
+        case FRSsegmentID("VT"):
             found.verticalGlyphs = body;
             break;
-        case null_segment:
+        case FRS_NULL_SEGMENT:
             return found;
         }
     }
@@ -96,7 +85,7 @@ FRSfontinfo describePCLfont(byte_span descriptor, const PCLsegments &segments)
                      .points72 = true};
     std::ranges::copy(byte_reader{segments.complement}.bytes(info.complement.size()),
                       info.complement.begin());
-    info.weightMask = onlyWeight(info.weight);
+    info.weightMask = FRSweightBit(info.weight);
     if (info.fontType == FONT_TWOBYTE && !segments.enhancement.empty()) {
         constexpr std::uint32_t can_be_slanted = 0x2;
         byte_reader enhancement{segments.enhancement};
@@ -108,42 +97,45 @@ FRSfontinfo describePCLfont(byte_span descriptor, const PCLsegments &segments)
 
 // --- PCL XL
 
-FRSsegments readXLsegments(scl_font_header &font)
+FRSsegmentResult readXLsegments(scl_font_header &font)
 {
     std::optional<TTtables> tables;
     for (byte_reader in{font.segments->bytes};;) {
         std::uint16_t segment = in.be16();
         std::uint32_t size = in.be32();
-        if (segment == null_segment && size != 0)
-            return FRSsegments::badNullSegment;
+        if (segment == FRS_NULL_SEGMENT && size != 0)
+            return FRSsegmentResult::badNullSegment;
         byte_span body = in.bytes(size);
         if (in.failed())
-            return FRSsegments::missingSegment;
+            return FRSsegmentResult::missingSegment;
 
         switch (segment) {
-        case id("GT"):
-            if (!(tables = TTreadTables(body)))
-                return FRSsegments::badGlobalData;
+        case FRSsegmentID("GT"):
+            tables = TTreadTables(body);
+            if (!tables)
+                return FRSsegmentResult::badGlobalData;
             font.tables = *tables;
             break;
-        case id("GC"):
-            if ((font.galley = body).empty())
-                return FRSsegments::badGalley;
-            break;
-        case id("VT"):
-            if ((font.verticalGlyphs = body).empty())
-                return FRSsegments::badVerticalTx;
-            break;
-        case id("VE"):
+        case FRSsegmentID("GC"):
+            font.galley = body;
             if (body.empty())
-                return FRSsegments::badVerticalExclude;
+                return FRSsegmentResult::badGalley;
             break;
-        case id("VI"):
+        case FRSsegmentID("VT"):
+            font.verticalGlyphs = body;
+            if (body.empty())
+                return FRSsegmentResult::badVerticalTx;
             break;
-        case null_segment:
-            return tables ? FRSsegments::ok : FRSsegments::missingSegment;
+        case FRSsegmentID("VE"):
+            if (body.empty())
+                return FRSsegmentResult::badVerticalExclude;
+            break;
+        case FRSsegmentID("VI"):
+            break;
+        case FRS_NULL_SEGMENT:
+            return tables ? FRSsegmentResult::ok : FRSsegmentResult::missingSegment;
         default:
-            return FRSsegments::unknownSegment;
+            return FRSsegmentResult::unknownSegment;
         }
     }
 }
@@ -155,15 +147,15 @@ constexpr int truetype_file_types[] = {0x012c, 0x0131};
 bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
 {
     std::optional<TTtables> tables;
-    for (std::uint16_t entry; (entry = directory.be16()) != null_segment;) {
+    for (std::uint16_t entry; (entry = directory.be16()) != FRS_NULL_SEGMENT;) {
         byte_reader data = readerAt(file, directory.be32());
-        if (entry == id("CH")) {
+        if (entry == FRSsegmentID("CH")) {
             font.codeList = data.rest();
-        } else if (entry == id("GH")) {
+        } else if (entry == FRSsegmentID("GH")) {
             font.codeTable = data.rest();
-        } else if (entry == id("TT")) {
+        } else if (entry == FRSsegmentID("TT")) {
             tables = TTreadTables(data.bytes(data.be32()));
-        } else if (entry != id("DC") && entry != id("PA")) {
+        } else if (entry != FRSsegmentID("DC") && entry != FRSsegmentID("PA")) {
             DBGprint(DBGFONTFUSION, FRS_TRACE, "Mass storage font \"%.*s\" bad format 0x%X\n",
                      FONT_NAME(font), entry);
             return false;
@@ -180,7 +172,7 @@ bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
 
 // A file doesn't say which collections of characters the font has. An unbound font gets all those
 // for Unicode (bits 31 to 22), and a bound one none, since it prints its own symbol set only.
-FRSfontinfo describeFile(byte_span descriptor, bool bound)
+FRSfontinfo describeFile(byte_span descriptor, bool isBound)
 {
     auto word = [&](int offset) { return readerAt(descriptor, offset).be16(); };
     FRSfontinfo info{.typeface = word(6),
@@ -192,8 +184,8 @@ FRSfontinfo describeFile(byte_span descriptor, bool bound)
                      .complement = {0xff, 0xff, 0xff, 0xff, 0x00, 0x3f, 0xff, 0xfe},
                      .monospaced = descriptor[2] == 0,
                      .points72 = true};
-    info.weightMask = onlyWeight(info.weight);
-    if (bound) {
+    info.weightMask = FRSweightBit(info.weight);
+    if (isBound) {
         info.symbolSet = word(36);
         info.fontType = PDIfontType(descriptor[34]);
         info.firstCode = word(38) + 1;
@@ -240,15 +232,15 @@ FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &hand
     return FRS_OK;
 }
 
-FRSsegments FRSsetdlxlfont(byte_span segments, int characters, FRSfonthandle &handle)
+FRSsegmentResult FRSsetdlxlfont(byte_span segments, int characters, FRSfonthandle &handle)
 {
     // The number limits fonts with single-byte codes only.
     scl_font_header font{.kind = FRSfontKind::pclxl,
                          .limit = characters > 256 ? all_characters : characters,
                          .segments = sclCopyBlock<scl_block>(segments)};
-    FRSsegments result = font.segments ? readXLsegments(font) : FRSsegments::noMemory;
-    if (result == FRSsegments::ok && create("FFPCLsetdlxlfont", font, handle) != FRS_OK)
-        return FRSsegments::noMemory;
+    FRSsegmentResult result = font.segments ? readXLsegments(font) : FRSsegmentResult::noMemory;
+    if (result == FRSsegmentResult::ok && create("FFPCLsetdlxlfont", font, handle) != FRS_OK)
+        return FRSsegmentResult::noMemory;
     return result;
 }
 
@@ -268,7 +260,8 @@ FRSresult FRSaddMassStorageFont(std::string_view name, byte_span file, FRSfontha
     if (in.failed() || !readDirectory(in, file, font))
         return FRS_BADFONT;
 
-    info = describeFile(descriptor, font.codeList.empty());
+    bool isBound = font.codeList.empty();
+    info = describeFile(descriptor, isBound);
     font.firstCode = info.firstCode;
     font.lastCode = info.lastCode;
     if (FRSresult error = create("FFPCLaddMassStorageFont", font, handle))

@@ -11,9 +11,10 @@ constexpr std::uint16_t end_of_list = 0xffff;
 std::optional<scl_glyph> readPCLcharacter(byte_span descriptor)
 {
     byte_reader in = readerAt(descriptor, 2 + readerAt(descriptor, 2).u8());
-    std::size_t size = in.be16();
+    constexpr std::size_t counted_before_outline = 4;  // the size itself and the glyph ID
+    std::size_t size = std::max<std::size_t>(in.be16(), counted_before_outline);
     scl_glyph glyph{.glyph_id = in.be16()};
-    glyph.outline = in.bytes(std::min(std::max<std::size_t>(size, 4) - 4, in.left()));
+    glyph.outline = in.bytes(std::min(size - counted_before_outline, in.left()));
     return in.failed() ? std::nullopt : std::optional{glyph};
 }
 
@@ -39,13 +40,13 @@ std::optional<scl_glyph> readXLcharacter(byte_span descriptor)
 std::optional<std::uint16_t> FFPCLrangeLookup(byte_span galley, std::uint16_t code)
 {
     byte_reader in = readerAt(galley, 2);
-    std::uint16_t usual = in.be16();
+    std::uint16_t defaultCharacter = in.be16();
     for (int ranges = in.be16(); ranges > 0 && !in.failed(); --ranges) {
         std::uint16_t first = in.be16(), last = in.be16(), character = in.be16();
         if (code >= first && code <= last && !in.failed())
             return character;
     }
-    return galley.empty() ? std::nullopt : std::optional{usual};
+    return galley.empty() ? std::nullopt : std::optional{defaultCharacter};
 }
 
 struct glyph_pair {
@@ -114,7 +115,8 @@ std::optional<scl_glyph> scl_font_idx::byCode(std::uint16_t code, bool vertical)
         return byGlyphID(glyphOfFile(*this, code));
     const scl_chr_type *character = characters.get(code);
     if (!character)
-        character = characters.get(FFPCLrangeLookup(galley, code).value_or(FRS_UNENCODED));
+        if (std::optional<std::uint16_t> galleyCode = FFPCLrangeLookup(galley, code))
+            character = characters.get(*galleyCode);
     if (!character)
         return std::nullopt;
     const scl_glyph &own = character->glyph;
@@ -179,12 +181,13 @@ FRSinsertion PDIsclinsert(FRSfonthandle handle, std::uint16_t code, byte_span de
                          findPair(font->verticalGlyphs, &glyph_pair::vertical, glyph->glyph_id);
     if (encoded) {
         PDIscldelete(handle, code);
-        font->num_chr += font->characters.store(code, character);
+        if (font->characters.store(code, character))
+            ++font->num_chr;
     }
     // A glyph that came without a code is there for the composite ones, and can't be deleted.
     const scl_chr_type *part = font->glyphs.get(glyph->glyph_id);
-    bool stored = (encoded && part && !part->hasCode) ||
-                  font->glyphs.store(glyph->glyph_id, std::move(character));
+    bool keepsPart = encoded && part && !part->hasCode;
+    bool stored = keepsPart || font->glyphs.store(glyph->glyph_id, std::move(character));
     return {stored ? FRS_OK : FRS_LIMCHEK, affectsOthers};
 }
 

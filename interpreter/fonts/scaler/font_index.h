@@ -55,7 +55,8 @@ struct scl_font_header {
     TTtables tables;
     byte_span galley, verticalGlyphs;  // the segments "GC" and "VT"
 
-    // Of a file: a list of codes, or a table from the first code on.
+    // The character map of a font file: a list of codes, or for a bound font a table from the first
+    // code on.
     byte_span codeList, codeTable;
     std::uint16_t firstCode = 0, lastCode = 0;
 };

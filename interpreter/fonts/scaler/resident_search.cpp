@@ -106,13 +106,15 @@ FRSresult searchFaces(FRSkit &kit, const FRSresidentFont &font, std::uint16_t co
     if (font.scriptOnly && isEuropeanLetter(code))
         return FRS_NOCHAR;
     FRSresidentGlyph glyph = describeGlyph(font, standardCode(font, code));
-    FRSresult result = FRS_NOCHAR;
-    FRSshape shape;
-    for (auto face = font.faces.begin(); result == FRS_NOCHAR && face != font.faces.end(); ++face)
-        result = kit.load(*face, glyph.faceCode, shape);
-    if (result == FRS_OK)
-        found = place(font, glyph, shape);
-    return result;
+    for (FRSfaceID face : font.faces) {
+        FRSshape shape;
+        FRSresult result = kit.load(face, glyph.faceCode, shape);
+        if (result == FRS_OK)
+            found = place(font, glyph, shape);
+        if (result != FRS_NOCHAR)
+            return result;
+    }
+    return FRS_NOCHAR;
 }
 
 void enlarge(FRSplacedShape &placed, double factor)

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int one = 64;  // in outline coordinates
+constexpr int fraction_bits = 6, one = 1 << fraction_bits;  // of outline coordinates
 constexpr double obliquity = 0.34;
 constexpr int largest_bitmap = 45000;  // bytes
 
@@ -39,11 +39,11 @@ FRSresult findShape(FRSkit &kit, FRSfonthandle handle, std::int32_t code, bool s
         return error;
     double scale = double(font.em) / shape.unitsPerEm;
     double descent = -double(font.tables.descender) / shape.unitsPerEm;
-    found = {shape,
-             {.a = scale, .d = scale},
-             shape.advance * scale,
-             font.em,
-             descent != 0 ? descent : FRS_USUAL_DESCENT};
+    found = {.shape = shape,
+             .toDesign = {.a = scale, .d = scale},
+             .advance = shape.advance * scale,
+             .em = font.em,
+             .descent = descent != 0 ? descent : FRS_USUAL_DESCENT};
     return FRS_OK;
 }
 
@@ -95,7 +95,7 @@ PDIibox pixelBox(const FT_Outline &outline)
 {
     FT_BBox box;
     FT_Outline_Get_CBox(&outline, &box);
-    auto floor = [](FT_Pos value) { return std::int32_t(value >> 6); };
+    auto floor = [](FT_Pos value) { return std::int32_t(value >> fraction_bits); };
     return {floor(box.xMin), floor(box.yMin), floor(box.xMax + one - 1), floor(box.yMax + one - 1)};
 }
 
@@ -156,7 +156,7 @@ private:
             put(point.y);
             last = point;
         }
-        return 0;
+        return FT_Err_Ok;
     }
 
     void put(float value)

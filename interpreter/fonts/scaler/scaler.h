@@ -4,6 +4,7 @@
 // callers, and PCL 5, HP-GL/2 and PCL XL may take turns freely. It only caches open faces.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 
@@ -33,6 +34,12 @@ struct FRSfonthandle {
     scl_font_idx *soft;  // downloaded, or from mass storage
 };
 
+// The bit of a weight in a font's weightMask.
+constexpr std::uint16_t FRSweightBit(int weight)
+{
+    return 1u << std::clamp(weight + 8, 0, 15);
+}
+
 // Lengths are in design units.
 struct FRSfontinfo {
     std::string_view name;
@@ -48,7 +55,7 @@ struct FRSfontinfo {
     bool monospaced, serif;
     bool points72;             // else its point is 1/72.307 inch
     bool canOblique;           // of two-byte fonts
-    std::uint16_t weightMask;  // bit weight + 8 for each weight that it can be given
+    std::uint16_t weightMask;  // the FRSweightBit() of each weight that it can be given
 
     bool isUnbound() const
     {

@@ -52,13 +52,17 @@ struct Reserve {
     void *take(std::size_t size)
     {
         size = (size / alignof(std::max_align_t) + 1) * alignof(std::max_align_t);
-        return isOpen && size <= bytes.size() - used ? &bytes[std::exchange(used, used + size)]
-                                                     : nullptr;
+        if (!isOpen || size > bytes.size() - used)
+            return nullptr;
+        void *block = &bytes[used];
+        used += size;
+        return block;
     }
 
     bool holds(const void *block) const
     {
-        return std::uintptr_t(block) - std::uintptr_t(bytes.data()) < bytes.size();
+        std::uintptr_t address = std::uintptr_t(block), first = std::uintptr_t(bytes.data());
+        return address >= first && address < first + bytes.size();
     }
 } reserve;
 
@@ -118,21 +122,13 @@ FT_Error openFace(byte_span data, FT_Face &face, std::span<FT_Parameter> paramet
 
 // --- resident faces
 
-// resident_fonts.h has the layout of the file.
-byte_span faceData(FRSfaceID id)
-{
-    byte_reader entry = readerAt(files[id.file], 8 + 8 * id.number);
-    std::uint32_t offset = entry.be32(), length = entry.be32();
-    return readerAt(files[id.file], offset).bytes(length);
-}
-
 FT_Error findFace(FRSfaceID id, FT_Face &face)
 {
     auto cached = std::ranges::find_if(faces, [&](OpenFace &f) { return f.face && f.id == id; });
     if (cached == faces.end()) {
         --cached;  // the least recently used one makes room
         FT_Done_Face(std::exchange(cached->face, nullptr));
-        if (FT_Error error = openFace(faceData(id), cached->face))
+        if (FT_Error error = openFace(FRSfaceData(files[id.file], id.number), cached->face))
             return error;
         cached->id = id;
     }

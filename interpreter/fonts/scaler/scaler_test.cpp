@@ -70,11 +70,11 @@ picture rip(const FRSsetting &setting, int code)
 const std::string end_of_pairs = be16(0xffff) + be16(0);  // of a "VT" segment
 
 struct soft_font : FRSfonthandle {
-    soft_font() : FRSfonthandle{} {}
+    soft_font() : FRSfonthandle{} {}  // no font yet
     explicit soft_font(const std::string &more_segments, int characters = 1000) : soft_font{}
     {
         std::string segments = segment("GT", global_data()) + more_segments + null_segment;
-        EXPECT_EQ(FRSsetdlxlfont(as_byte_span(segments), characters, *this), FRSsegments::ok);
+        EXPECT_EQ(FRSsetdlxlfont(as_byte_span(segments), characters, *this), FRSsegmentResult::ok);
     }
     ~soft_font() { FRSdeldlfont(*this); }
 
@@ -98,12 +98,14 @@ void add_latin_1(soft_font &font, auto character)
 
 void expect_latin_1(FRSfonthandle font)
 {
-    constexpr int control_codes = 33;  // behind '~'
-    for (int code = ' '; code < 256; code += code == '~' ? control_codes + 1 : 1)
-        if (code < 188 || code > 190) {  // fractions are made of further glyphs
-            picture wanted = rip(at(whole_dejavu), code);
-            EXPECT_TRUE(wanted.result == FRS_OK && rip(at(font), code) == wanted) << code;
-        }
+    for (int code = ' '; code < 256; ++code) {
+        bool is_control = code > '~' && code < 0xa0;
+        bool is_fraction = code >= u'¼' && code <= u'¾';  // made of further glyphs
+        if (is_control || is_fraction)
+            continue;
+        picture wanted = rip(at(whole_dejavu), code);
+        EXPECT_TRUE(wanted.result == FRS_OK && rip(at(font), code) == wanted) << code;
+    }
 }
 
 TEST(Scaler, draws_a_downloaded_font_as_it_draws_the_whole_one)
@@ -114,7 +116,7 @@ TEST(Scaler, draws_a_downloaded_font_as_it_draws_the_whole_one)
         expect_latin_1(class_0);
 
         std::string no_metrics = segment("GT", global_data({"head"})) + null_segment;
-        ASSERT_EQ(FRSsetdlxlfont(as_byte_span(no_metrics), 256, class_1), FRSsegments::ok);
+        ASSERT_EQ(FRSsetdlxlfont(as_byte_span(no_metrics), 256, class_1), FRSsegmentResult::ok);
         add_latin_1(class_1, [](int glyph) { return xl_character(glyph, 1); });
         expect_latin_1(class_1);
 
@@ -136,16 +138,18 @@ TEST(Scaler, draws_a_downloaded_font_as_it_draws_the_whole_one)
 
 TEST(Scaler, draws_a_font_file)
 {
-    // The format is in font_headers.cpp: the type, an empty block, a descriptor of 44 bytes, and
-    // the directory. Codes are stored less 1.
+    // The format is in font_headers.cpp: the type and an empty block, a descriptor, and the
+    // directory. Codes are stored less 1.
+    constexpr int start_size = 10, descriptor_size = 44, directory_size = 14;
+    constexpr int map_offset = start_size + descriptor_size + directory_size;
     std::string map;
     for (int code = ' '; code < 256; ++code)
         map += be16(code - 1) + be32(glyph_of(code));
     map += be16(0xfffe) + be32(0);
-    constexpr int map_offset = 68;
-    std::string stored = be32(0x012c) + std::string(6 + 44, 0) + "CH" + be32(map_offset) + "TT" +
-                         be32(map_offset + map.size()) + "\xff\xff" + map + be32(file().size()) +
-                         file();
+    std::string stored = be32(0x012c);
+    stored.resize(start_size + descriptor_size);
+    stored += "CH" + be32(map_offset) + "TT" + be32(map_offset + map.size()) + "\xff\xff";
+    stored += map + be32(file().size()) + file();
     with_scaler([&] {
         soft_font font;
         FRSfontinfo info;
@@ -163,16 +167,16 @@ TEST(Scaler, draws_a_font_file)
 TEST(Scaler, refuses_bad_segments)
 {
     const std::string global = segment("GT", global_data({"head"}));
-    const std::pair<std::string, FRSsegments> cases[] = {
-        {null_segment, FRSsegments::missingSegment},
-        {global, FRSsegments::missingSegment},
-        {"GT" + be32(0x7fffffff) + "short", FRSsegments::missingSegment},
-        {segment("GT", "") + null_segment, FRSsegments::badGlobalData},
-        {global + segment("GC", "") + null_segment, FRSsegments::badGalley},
-        {global + segment("VT", "") + null_segment, FRSsegments::badVerticalTx},
-        {global + segment("VE", "") + null_segment, FRSsegments::badVerticalExclude},
-        {global + segment("ZZ", "z") + null_segment, FRSsegments::unknownSegment},
-        {global + segment("\xff\xff", "four"), FRSsegments::badNullSegment},
+    const std::pair<std::string, FRSsegmentResult> cases[] = {
+        {null_segment, FRSsegmentResult::missingSegment},
+        {global, FRSsegmentResult::missingSegment},
+        {"GT" + be32(0x7fffffff) + "short", FRSsegmentResult::missingSegment},
+        {segment("GT", "") + null_segment, FRSsegmentResult::badGlobalData},
+        {global + segment("GC", "") + null_segment, FRSsegmentResult::badGalley},
+        {global + segment("VT", "") + null_segment, FRSsegmentResult::badVerticalTx},
+        {global + segment("VE", "") + null_segment, FRSsegmentResult::badVerticalExclude},
+        {global + segment("ZZ", "z") + null_segment, FRSsegmentResult::unknownSegment},
+        {global + segment("\xff\xff", "four"), FRSsegmentResult::badNullSegment},
     };
     with_scaler([&] {
         soft_font font;
@@ -254,7 +258,8 @@ TEST(Scaler, slants_and_emboldens)
         PDIibox plain = rip(at(whole_dejavu), 'I').box;
         EXPECT_EQ(rip(bold, 'I').box,
                   (PDIibox{plain.x0 - 5, plain.y0 - 5, plain.x1 + 5, plain.y1 + 5}));
-        EXPECT_NEAR(rip(oblique, 'I').box.x1, plain.x1 - 0.34 * plain.y0, 1);
+        constexpr double slant = 0.34;  // of an oblique font, to the right for each pixel upward
+        EXPECT_NEAR(rip(oblique, 'I').box.x1, plain.x1 - slant * plain.y0, 1);
     });
 }
 
@@ -262,12 +267,12 @@ TEST(Scaler, gives_resident_fonts_their_true_advances)
 {
     with_scaler([] {
         // groff's advance of the M, in the em of a font whose point is 1/72.307 inch.
-        constexpr double wide_m = 23907.0 / 26346;
+        constexpr double wide_m = 23907.0 / FRS_ADVANCE_EM * 72.307 / 72;
         FRSextent extent;
         ASSERT_EQ(FRSmetrics(resident(cg_times), 'M', extent), FRS_OK);
         EXPECT_NEAR(extent.advance, wide_m * FRS_EM, 0.5);
         EXPECT_TRUE(extent.left > 0 && extent.right < extent.advance && extent.right > 1700);
-        for (int code : {int{'i'}, int{'W'}, 0x2591}) {
+        for (int code : {u'i', u'W', u'░'}) {
             ASSERT_EQ(FRSmetrics(resident(courier), code, extent), FRS_OK);
             EXPECT_EQ(extent.advance, 1229) << "0.6 em";
         }
@@ -277,7 +282,7 @@ TEST(Scaler, gives_resident_fonts_their_true_advances)
 TEST(Scaler, searches_the_fonts_behind_a_resident_one)
 {
     with_scaler([] {
-        ASSERT_EQ(FRSresidentFonts[naskh].typeface, 4124);
+        ASSERT_EQ(FRSresidentFonts[naskh].typeface, FRS_NASKH);
         // Naskh takes its Latin letters from Courier, at its own pitch.
         EXPECT_NEAR(rip(at(resident(naskh)), 'g').ink(), rip(at(resident(courier)), 'g').ink(), 40);
         constexpr int private_trademark = 0xf169, chinese_one = 0x4e00;
@@ -358,7 +363,7 @@ TEST(Scaler, survives_damaged_glyphs)
                 data[4 + dice() % (data.size() - 4)] = dice();
             font.add('x', data);
             FRSsetting setting = at(font, 40);
-            setting.bold = round % 2 * 0.05f;
+            setting.bold = round % 2 == 0 ? 0 : 0.05f;
             EXPECT_NE(rip(setting, 'x').result, FRS_LIMCHEK);
         }
     });

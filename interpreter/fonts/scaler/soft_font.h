@@ -14,7 +14,14 @@ constexpr int FRS_FORMAT_OFFSET = 2, FRS_NAME_OFFSET = 48;  // in a PCL descript
 FRSresult FRSsetdlfont(byte_span descriptor, byte_span segments, FRSfonthandle &handle,
                        FRSfontinfo &info);
 
-enum class FRSsegments {
+// Each segment begins with its ID, which is two letters, or FRS_NULL_SEGMENT in the last one.
+constexpr std::uint16_t FRSsegmentID(const char (&letters)[3])
+{
+    return letters[0] << 8 | letters[1];
+}
+constexpr std::uint16_t FRS_NULL_SEGMENT = 0xffff;
+
+enum class FRSsegmentResult {
     ok = 0,
     unknownSegment = 2,
     missingSegment = 3,  // or the data ends before the null segment
@@ -27,7 +34,7 @@ enum class FRSsegments {
 };
 
 // A PCL XL font, from the segments behind its header. `characters` is the number in the header.
-FRSsegments FRSsetdlxlfont(byte_span segments, int characters, FRSfonthandle &handle);
+FRSsegmentResult FRSsetdlxlfont(byte_span segments, int characters, FRSfonthandle &handle);
 
 // A font file of type 0x012C or 0x0131. It is read in place. Its em is FRS_EM, and its codes are
 // those of its symbol set, or Unicode when that is 0.

@@ -50,7 +50,7 @@ inline std::string global_data(std::initializer_list<const char *> tags = {"head
     return directory + bodies;
 }
 
-// As PCL XL and PCL's header format 16 have them.
+// A segment of a PCL XL font, or of a PCL 5 font with header format 16.
 inline std::string segment(std::string_view name, std::string_view data)
 {
     return std::string{name} + be32(data.size()) + std::string{data};

@@ -39,9 +39,10 @@ TTmetrics TTtables::metrics(std::uint16_t glyph) const
 {
     if (longMetrics == 0)
         return {};
-    int bearing = glyph < longMetrics ? 4 * glyph + 2 : 2 * (longMetrics + glyph);
-    return {std::int16_t(readerAt(hmtx, bearing).be16()),
-            readerAt(hmtx, 4 * std::min<int>(glyph, longMetrics - 1)).be16()};
+    int bearingOffset = glyph < longMetrics ? 4 * glyph + 2 : 2 * (longMetrics + glyph);
+    int advanceOffset = 4 * std::min<int>(glyph, longMetrics - 1);
+    return {std::int16_t(readerAt(hmtx, bearingOffset).be16()),
+            readerAt(hmtx, advanceOffset).be16()};
 }
 
 byte_span TTtables::outline(std::uint16_t glyph) const

@@ -15,7 +15,7 @@ const char *type_name(PDIfontType type)
     return type <= FONT_INTERNAL ? names[type] : "Unknown";
 }
 
-double size_of(const FONT &font)
+double pitch_or_points(const FONT &font)
 {
     return font.spacingFixed ? font.charsPerInch() : font.points();
 }
@@ -45,7 +45,7 @@ void dump_selection(const FONT &font)
     BIOSprintf("               Spacing   = %s\n", font.spacingFixed ? "Fixed" : "Proportional");
     if (!font.scalable)
         BIOSprintf("               %s = %5.2f\n", font.spacingFixed ? "Pitch    " : "Points   ",
-                   size_of(font));
+                   pitch_or_points(font));
     if (font.style <= 1)
         BIOSprintf("               Style     = %s\n", font.style ? "Oblique" : "Upright");
     else
@@ -108,7 +108,7 @@ void PDIfdumpCache(const FONT *font, bool headerOnly)
     if (font->scalable)
         BIOSprintf("scalable\n");
     else
-        BIOSprintf("%.3g %s\n", size_of(*font), font->spacingFixed ? "pitch" : "point");
+        BIOSprintf("%.3g %s\n", pitch_or_points(*font), font->spacingFixed ? "pitch" : "point");
     if (headerOnly)
         return;
     if (font->engineHandle.soft)

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <iterator>
 #include <string_view>
 
 #include "interpreter/fonts/characters/character.h"
@@ -102,7 +103,7 @@ struct FONT {
     std::uint8_t headerFormat;  // of a downloaded one
     std::uint16_t capHeight;
     bool canOblique;
-    std::uint16_t weightMask;  // bit weight + 8 for each weight that it can be given
+    std::uint16_t weightMask;  // the FRSweightBit() of each weight that it can be given
     PDIcollections charComplement;
     SFONT *heads;
 
@@ -136,15 +137,16 @@ struct PDIfonts {
 
     struct iterator {
         FONT *font;
-        int id = font ? font->ID : INT32_MAX;
+        int limit;
+        int id = font ? font->ID : limit;  // still known when the font has been deleted
 
         FONT *operator*() const { return font; }
-        void operator++() { *this = {PDIfontAfter(id)}; }
-        bool operator!=(int limit) const { return id < limit; }
+        void operator++() { *this = {PDIfontAfter(id), limit}; }
+        bool operator==(std::default_sentinel_t) const { return id >= limit; }
     };
 
-    iterator begin() const { return {PDIfontAfter(first - 1)}; }
-    int end() const { return limit; }
+    iterator begin() const { return {PDIfontAfter(first - 1), limit}; }
+    std::default_sentinel_t end() const { return {}; }
 };
 
 int PDIfirstSoftID();                       // the number of resident fonts

@@ -360,7 +360,7 @@ int HPNearestWeight(const FONT &font, int wanted)
     std::optional<int> best;
     if (font.scalable && font.twoByte)
         for (int weight = -HP_BOLDEST; weight <= HP_BOLDEST; ++weight)
-            if ((font.weightMask >> (weight + 8) & 1) &&
+            if ((font.weightMask & FRSweightBit(weight)) &&
                 (!best || weight_distance(weight, wanted) < weight_distance(*best, wanted)))
                 best = weight;
     return best.value_or(font.weight);
