@@ -9,7 +9,7 @@
 enum csColorSpace : std::int32_t {
     CS_UNKNOWN,
 
-    // Of the device.
+    // Colours of an output device.
     Dev_Gray,
     Dev_RGB,
     Dev_CMY,
@@ -26,13 +26,13 @@ enum csColorSpace : std::int32_t {
     Dev_MonoC8,
     Dev_N,  // any number of inks
 
-    PCL_RGB,  // the device's
+    PCL_RGB,  // device RGB
     PCL_ColRGB,
     PCL_Lab,
     PCL_LC,  // luminance and chrominance
     PCL_sRGB,
 
-    // Of PostScript, JPEG 2000, ICC profiles and XPS.
+    // Spaces of PostScript, JPEG 2000, ICC profiles and XPS.
     CIE_L,
     CIE_A,
     CIE_ABC,

@@ -7,9 +7,16 @@
 
 constexpr int CS_CHANNELS = 8;
 
-// Colour treatments (color_treatment.h) are 1 to CS_LAST_TREATMENT, which changes nothing.
-constexpr std::uint8_t RM_NoIntent = 0;
-constexpr int CS_LAST_TREATMENT = 5;
+// Colour treatments: how sRGB colours are changed before they are printed.
+enum csColorTreatment : std::uint8_t {
+    RM_NoIntent,  // not set
+    CS_BRIGHTER,
+    CS_PLAIN,  // up to one level of 255 darker
+    CS_VIVID,
+    CS_DEEP,
+    CS_UNCHANGED,
+    CS_LAST_TREATMENT = CS_UNCHANGED
+};
 
 // How CMYK output prints grays.
 constexpr std::uint8_t RM_NoNeutralAxis = 0;  // for other output
@@ -38,8 +45,8 @@ struct csState {
     std::int32_t OutCS;        // and that of the output
     std::int32_t deviceSpace;  // only stored: conversions go by OutCS
     std::uint8_t outputChannels;
-    std::uint8_t neutralAxis;  // CS_GRAYS_IN_BLACK and so on
-    std::uint8_t colorTreatment;
+    std::uint8_t neutralAxis;             // CS_GRAYS_IN_BLACK and so on
+    std::uint8_t colorTreatment;          // a csColorTreatment
     const std::int16_t *underColor;       // taken from C, M and Y, by their minimum
     const std::uint8_t *black;            // generated, by the same minimum
     std::uint8_t *transfer[CS_CHANNELS];  // 256 bytes each, or null; not applied by conversions

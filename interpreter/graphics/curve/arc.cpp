@@ -71,11 +71,12 @@ PDIresult append_arc(PDIstate *state, PDIpoint center, float radius, float from,
         pathPointCount(state) == 0 ? pathLineTo(state, start) : pathLineToUser(state, start);
 
     // An arc of no length is a curve too, except on an axis.
-    for (bool more = sweep > 0 || std::fmod(angle, quarter_turn) != 0; more && result == PDI_OK;) {
+    bool has_more = sweep > 0 || std::fmod(angle, quarter_turn) != 0;
+    while (has_more && result == PDI_OK) {
         double next = std::min((std::floor(angle / quarter_turn) + 1) * quarter_turn, last);
         result = arcSegment(state, center, radius, direction * angle, direction * next);
         angle = next;
-        more = angle < last;
+        has_more = angle < last;
     }
     return transaction.end(result);
 }

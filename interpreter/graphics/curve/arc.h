@@ -15,6 +15,7 @@ struct PDIstate;
 PDIresult pathArc(PDIstate *state, PDIpoint center, float radius, float from, float to);
 PDIresult pathArcN(PDIstate *state, PDIpoint center, float radius, float from, float to);
 
+// Where an arc touches the two lines of the corner that it rounds.
 struct pathTangents {
     PDIpoint first, second;
 };

@@ -60,10 +60,10 @@ PDIdimensionsResult PDIRdimensions(PDIstate *state, int width, int height, DLcol
 
 void PDIRsetResolution(PDIstate *state, PDIpoint dotsPerInch);
 void PDIRsetOrigin(PDIstate *state, PDIipoint origin);
-// The names look swapped, but aren't: the page is rendered in deviceColorFormat.
-void gsSetRenderFormat(PDIstate *state, DLcolorFormat format);  // deviceColorFormat
-void gsSetDeviceFormat(PDIstate *state, DLcolorFormat format);  // dlColorFormat
-void PDIRsetupBands(PDIstate *state);                           // for the current height
+void PDIRsetupBands(PDIstate *state);  // for the current height
+
+void gsSetRenderFormat(PDIstate *state, DLcolorFormat format);  // sets deviceColorFormat
+void gsSetDeviceFormat(PDIstate *state, DLcolorFormat format);  // sets dlColorFormat
 
 // The page bitmap in device space; right and bottom are exclusive.
 PDIibox PDIRpageBox(const PDIstate *state);

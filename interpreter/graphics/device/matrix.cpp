@@ -13,7 +13,7 @@ constexpr double epsilon = 0.00001;
 constexpr double snaps_from = 0.9998, snaps_to = 1.0002;
 constexpr double least_height = 0.01;  // of the image of the y axis, across that of the x axis
 constexpr double most_skew_degrees = 89.9;
-constexpr std::int32_t first_stamp = std::numeric_limits<std::int32_t>::max();
+constexpr std::int32_t above_all_stamps = std::numeric_limits<std::int32_t>::max();
 
 template <class T>
 T times(T a, T b)
@@ -37,7 +37,7 @@ PDIpointOf<T> map_point(const PDImatrixOf<T> &m, PDIpointOf<T> p)
 std::int32_t fresh_stamp(PDIstate *state)
 {
     std::int32_t &stamp = state->transform.matrixStamp;
-    stamp = (stamp > 1 ? stamp : first_stamp) - 1;
+    stamp = (stamp > 1 ? stamp : above_all_stamps) - 1;
     return stamp;
 }
 
@@ -218,7 +218,7 @@ PDImatrixParts matrixDecompose(const PDImatrix &m)
 
 void ctmInit(PDIstate *state)
 {
-    state->transform.matrixStamp = first_stamp;
+    state->transform.matrixStamp = above_all_stamps;
     ctmResetToDevice(state);
 }
 
@@ -277,6 +277,7 @@ PDIdmatrix ctmGetInverseDouble(const PDIstate *state)
     return matrixToDouble(ctmGetInverse(state));
 }
 
+// Takes two stamps: the product of matrixConcat() already has one.
 PDIresult ctmConcatMatrix(PDIstate *state, const PDImatrix &m)
 {
     return ctmSet(state, stamped(state, matrixConcat(state, ctmGet(state), m)));

@@ -30,17 +30,21 @@ public:
     template <std::floating_point T>
     std::int32_t start(T v) const
     {
-        T half = centered ? T(0.5) : T(0);
-        return tiesDown ? PDItoInt(std::ceil(v - half)) - !centered
-                        : PDItoInt(std::floor(v + half));
+        if (centered)
+            return PDItoInt(tiesDown ? std::ceil(v - T(0.5)) : std::floor(v + T(0.5)));
+        return tiesDown ? PDItoInt(std::ceil(v)) - 1 : PDItoInt(std::floor(v));
     }
 
     constexpr std::int32_t start(std::int32_t v) const { return (std::int64_t{v} + bias()) >> 8; }
 
     // What start() adds to a fixed-point coordinate before it drops the fraction.
-    constexpr std::int32_t bias() const { return (centered ? 128 : 0) - tiesDown; }
+    constexpr std::int32_t bias() const
+    {
+        std::int32_t half_pixel = centered ? 128 : 0;
+        return tiesDown ? half_pixel - 1 : half_pixel;
+    }
 
-    constexpr std::int32_t end(auto v) const { return start(v) - centered; }
+    constexpr std::int32_t end(auto v) const { return centered ? start(v) - 1 : start(v); }
 
 private:
     bool centered;

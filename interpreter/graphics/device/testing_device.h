@@ -60,12 +60,18 @@ struct drawn_page : interpreter_page {
     {
         std::optional<PDIibox> box;
         int per_byte = 8 / description.bitsPerPixel;
-        for (std::size_t i = 0; i < pixels.size(); ++i)
-            for (std::size_t at = i * per_byte; pixels[i] && at < (i + 1) * per_byte; ++at) {
-                PDIipoint p{int(at % width()), int(at / width())};
-                if (inked(p.x, p.y))
-                    (box ? *box : box.emplace(p.x, p.y, p.x, p.y)).extend(p);
+        for (std::size_t i = 0; i < pixels.size(); ++i) {
+            if (pixels[i] == 0)
+                continue;
+            for (std::size_t at = i * per_byte; at < (i + 1) * per_byte; ++at) {
+                int x = at % width(), y = at / width();
+                if (!inked(x, y))
+                    continue;
+                if (!box)
+                    box = {x, y, x, y};
+                box->extend({x, y});
             }
+        }
         return box;
     }
 };

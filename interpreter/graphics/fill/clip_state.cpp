@@ -44,6 +44,7 @@ NFrelation relation_to(const NFpath &path, NFfillRule rule, const PDIbox &box)
         if (is_met || std::max(from.y, to.y) < box.y0 || std::min(from.y, to.y) > box.y1)
             return;
         is_met = NFsegmentBoxTest(from, to, box);
+        // 1 for an edge that crosses the corner's row downward, -1 upward, else 0.
         int direction = (to.y > box.y0) - (from.y > box.y0);
         if (direction * side_of(from, to, box.x0, box.y0) > 0)
             winding += direction;
@@ -56,7 +57,9 @@ NFrelation relation_to(const NFpath &path, NFfillRule rule, const PDIbox &box)
 // Null without memory.
 RefPtr<NFclipPath> share(NFpath outline, NFfillRule rule)
 {
-    void *memory = outline.failed() ? nullptr : PDI1alloc(sizeof(NFclipPath));
+    if (outline.failed())
+        return nullptr;
+    void *memory = PDI1alloc(sizeof(NFclipPath));
     if (!memory)
         return nullptr;
     auto release = [](RefCountObject *object, const char *file, int line) {
@@ -102,7 +105,9 @@ NFresult intersect(PDIstate *state, NFpath path, NFclipState &clip, NFfillRule r
     if (NFresult error = NFclipIntersect(old.outline, old.rule, path, rule, common))
         return error;
     RefPtr<NFclipPath> after = share(std::move(common), NF_NON_ZERO);
-    if (void *memory = after ? PDI1alloc(sizeof(NFclipCache)) : nullptr)
+    if (!after)
+        return NF_NO_MEMORY;
+    if (void *memory = PDI1alloc(sizeof(NFclipCache)))
         state->clipCache = new (memory) NFclipCache{clip.path, std::move(path), rule, after};
     return install(clip, std::move(after));
 }

@@ -40,7 +40,7 @@ struct FFactive {
 struct FFrun {
     int first, last, row;
 
-    // From x to x, and never empty.
+    // The pixels whose centres lie between two edges, or else the one under their middle.
     static FFrun between(int left, int right, int row)
     {
         FFrun run = covered(left, right, row);
@@ -48,6 +48,8 @@ struct FFrun {
             run.first = run.last = (left + right) >> (fraction_bits + 1);
         return run;
     }
+
+    // May be empty, with `last` before `first`.
     static FFrun covered(int left, int right, int row)
     {
         return {(left + half_pixel - 1) >> fraction_bits, (right - half_pixel) >> fraction_bits,
@@ -71,7 +73,9 @@ struct edge_store {
             PDIipoint point{PDItoInt(exact.x * one_pixel), PDItoInt(exact.y * one_pixel)};
             if (i > 0 && (winding > 0 ? point.y < points.back().y : point.y > points.back().y)) {
                 PDIipoint turn = points.back();
-                closeEdge(std::exchange(first, points.size()), std::exchange(winding, -winding));
+                closeEdge(first, winding);
+                first = points.size();
+                winding = -winding;
                 points.push(turn);
             }
             points.push(point);
@@ -125,7 +129,8 @@ PDIresult run_filler::fillerup()
         !row_runs.reserve(edges.size()))
         return PDI_LIMCHEK;
 
-    y = ((edges[0].ymin + half_pixel) & -one_pixel) + half_pixel;
+    int first_row = (edges[0].ymin + half_pixel) >> fraction_bits;
+    y = first_row * one_pixel + half_pixel;
     const FFedge *next = edges.begin();
     while (next != edges.end() || !active.empty() || !connectors.empty()) {
         int top = next != edges.end() ? next->ymin : INT_MAX, bottom = INT_MAX;
@@ -163,12 +168,13 @@ void run_filler::insert(const FFedge &edge)
 // The edge reaches the current row.
 void run_filler::seek_segment(FFactive &entry) const
 {
-    const PDIipoint *to = &store.points[entry.point];
-    for (; to->y < y || to->y == to[-1].y; ++to)
+    const NFarray<PDIipoint> &points = store.points;
+    while (points[entry.point].y < y || points[entry.point].y == points[entry.point - 1].y)
         ++entry.point;
-    double slope = double(to->x - to[-1].x) / (to->y - to[-1].y);
+    PDIipoint from = points[entry.point - 1], to = points[entry.point];
+    double slope = double(to.x - from.x) / (to.y - from.y);
     entry.dx = PDItoInt(slope * one_pixel);
-    entry.x = to[-1].x + PDItoInt((y - to[-1].y) * slope);
+    entry.x = from.x + PDItoInt((y - from.y) * slope);
 }
 
 void run_filler::step()
@@ -217,8 +223,11 @@ void run_filler::active_render()
     FFactive *first = active.begin();
     for (FFactive &entry : active) {
         winding += entry.edge->winding;
-        if (winding == 0)
-            render_run({std::exchange(first, &entry + 1), &entry + 1});
+        if (winding == 0) {
+            FFactive *behind = &entry + 1;
+            render_run({first, behind});
+            first = behind;
+        }
     }
     for (const FFrun &connector : connectors)
         draw(connector);
