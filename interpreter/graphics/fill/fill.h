@@ -19,8 +19,9 @@ enum NFfillRule : std::uint8_t {
 
 constexpr bool NFisInside(int winding, NFfillRule rule)
 {
-    constexpr int significant_bits[] = {~0, 1, 0};
-    return winding & significant_bits[rule];
+    if (rule == NF_EVEN_ODD)
+        return winding % 2 != 0;
+    return rule == NF_NON_ZERO && winding != 0;
 }
 
 // Called at the start and the end of each job, for the clip stack and the memory that fills share.

@@ -45,19 +45,24 @@ TEST_P(RandomFills, differ_from_cairo_only_near_an_edge_and_paint_no_pixel_twice
         cairo_set_line_width(edges.cr, with_curves ? 4 : 2);
         cairo_set_line_join(edges.cr, CAIRO_LINE_JOIN_ROUND);
         cairo_set_line_cap(edges.cr, CAIRO_LINE_CAP_ROUND);
-        for (int clips = most_clips ? 1 + random.below(most_clips) : 0; clips >= 0; --clips) {
-            auto rule = NFfillRule(random.below(2));
+        const int clips = most_clips ? 1 + random.below(most_clips) : 0;
+        for (int i = 0; i <= clips; ++i) {
+            bool is_clip = i < clips;  // the last path is filled
+            NFfillRule rule = random.below(2) ? NF_EVEN_ODD : NF_NON_ZERO;
             random.new_path(with_curves);
             expected.copy_path(rule);
             edges.copy_closed_path();
             cairo_stroke(edges.cr);
-            (clips ? cairo_clip : cairo_fill)(expected.cr);
-            ASSERT_EQ(clips ? clip(rule) : fill(rule), PDI_OK);
+            (is_clip ? cairo_clip : cairo_fill)(expected.cr);
+            ASSERT_EQ(is_clip ? clip(rule) : fill(rule), PDI_OK);
         }
         picture ours = device.take(), theirs = expected.painted(), near = edges.painted();
-        for (std::size_t i = 0; i < ours.counts.size(); ++i)
-            if (ours.counts[i] > 1 || (!ours.counts[i] != !theirs.counts[i] && !near.counts[i]))
-                FAIL() << "seed " << seed << " at " << i % canvas_size << ", " << i / canvas_size;
+        for (int y = 0; y < canvas_size; ++y)
+            for (int x = 0; x < canvas_size; ++x) {
+                bool differs = ours.is_painted(x, y) != theirs.is_painted(x, y);
+                if (ours.at(x, y) > 1 || (differs && !near.is_painted(x, y)))
+                    FAIL() << "seed " << seed << " at " << x << ", " << y;
+            }
     };
     on_canvas(
         [&](canvas &device) {
@@ -247,7 +252,7 @@ TEST(Clips, the_stack_brings_older_clips_back_and_has_a_limit)
         pathClipRectangle(device.state, {100, 50, 20, 10});
         while (clipPushCopy(device.state) == PDI_OK)
             pathClipRectangle(device.state, {0.5, 0.5, 10.7, 20.2});
-        constexpr int deepest = 51;
+        constexpr int deepest = 51;  // as clipPushCopy() promises
         EXPECT_EQ(clipStackDepth(device.state->ClipRegion), deepest);
         PDIbox box;
         EXPECT_EQ(clipDeviceBox(device.state, box), PDI_OK);
@@ -311,7 +316,11 @@ TEST(Resorting, stays_fast_when_the_whole_order_is_reversed)
     static int comparisons;
     struct counted {
         int value;
-        bool operator<(counted other) const { return ++comparisons, value < other.value; }
+        bool operator<(counted other) const
+        {
+            ++comparisons;
+            return value < other.value;
+        }
     };
     struct edge {
         counted x;

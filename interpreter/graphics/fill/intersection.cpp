@@ -19,7 +19,7 @@
 namespace {
 
 // A crossing is moved by up to this many pixels, which bounds the number of beams.
-constexpr double lowest_beam = 1.0 / 16;
+constexpr double least_beam_height = 1.0 / 16;
 
 // Edges that lie closer than this many pixels are taken as one line.
 constexpr double coincident = 1e-4;
@@ -27,7 +27,7 @@ constexpr double coincident = 1e-4;
 // Beyond this, the sweep is likely to be faster along the other axis.
 constexpr int most_active_edges = 500;
 
-constexpr int beams_between_interrupts = 64;
+constexpr int beams_between_cancel_checks = 64;
 constexpr int none = -1;
 
 enum edge_role : std::int8_t { no_side, left_side, right_side };
@@ -86,8 +86,9 @@ private:
     bool is_crowded = false, lacked_memory = false;
     NFfillRule rules[2]{};
     std::int8_t polygons = 0;
-    NFarray<NFclipEdge> waiting, active;  // by their tops; by x
-    int entered = 0;                      // of the waiting ones
+    NFarray<NFclipEdge> waiting;  // sorted by their tops
+    int entered = 0;              // how many of them the sweep has reached
+    NFarray<NFclipEdge> active;   // sorted by x
     NFarray<side> sides;
     NFarray<joint> heads, tails;  // on the current line
 };
@@ -121,7 +122,7 @@ NFresult beam_sweep::run()
         is_crowded = !transposed && active.size() > most_active_edges;
         if (is_crowded)
             return NF_OK;
-        if (beam % beams_between_interrupts == 0 && hostIsCancelled())
+        if (beam % beams_between_cancel_checks == 0 && hostIsCancelled())
             return NF_CANCELLED;
 
         double bottom = end_of_beam(y);
@@ -149,11 +150,11 @@ double beam_sweep::end_of_beam(double y)
     double vertex = entered < waiting.size() ? waiting[entered].top.y : INFINITY;
     for (const NFclipEdge &edge : active)
         vertex = std::min<double>(vertex, edge.bottom);
-    if (vertex <= y + lowest_beam)
+    if (vertex <= y + least_beam_height)
         return vertex;
 
     // The first crossing is between neighbours.
-    double earliest = y + lowest_beam, bottom = vertex;
+    double earliest = y + least_beam_height, bottom = vertex;
     sort_at(earliest);
     for (int i = 1; i < active.size(); ++i) {
         const NFclipEdge &left = active[i - 1], &right = active[i];
@@ -203,8 +204,13 @@ void beam_sweep::set_role(NFclipEdge &edge, edge_role role, double y)
 void beam_sweep::note_end(const NFclipEdge &edge, bool is_head, double y)
 {
     PDIpoint point{float(edge.x_at(y)), float(y)};
-    (is_head ? sides[edge.side].head : sides[edge.side].tail) = point;
-    (is_head ? heads : tails).push({point.x, edge.side});
+    if (is_head) {
+        sides[edge.side].head = point;
+        heads.push({point.x, edge.side});
+    } else {
+        sides[edge.side].tail = point;
+        tails.push({point.x, edge.side});
+    }
 }
 
 void beam_sweep::join_sides()
@@ -223,11 +229,17 @@ void beam_sweep::join_sides()
 NFpath beam_sweep::outline()
 {
     NFpath path;
-    for (int first = 0; first < sides.size(); ++first)
-        for (int i = first; sides[i].next != none; i = std::exchange(sides[i].next, none)) {
-            (i == first ? NFmoveTo : NFlineTo)(path, turned(sides[i].tail));
+    for (int first = 0; first < sides.size(); ++first) {
+        int i = first;
+        while (sides[i].next != none) {
+            if (i == first)
+                NFmoveTo(path, turned(sides[i].tail));
+            else
+                NFlineTo(path, turned(sides[i].tail));
             NFlineTo(path, turned(sides[i].head));
+            i = std::exchange(sides[i].next, none);  // each side is drawn once
         }
+    }
     NFpathSimplify(path);
     return path;
 }
@@ -237,6 +249,7 @@ NFpath beam_sweep::outline()
 NFresult NFclipIntersect(const NFpath &a, NFfillRule ruleA, const NFpath &b, NFfillRule ruleB,
                          NFpath &common)
 {
+    // Only the first sweep can give up. The second one runs along the other axis.
     for (bool transposed = false;; transposed = true) {
         beam_sweep sweep{transposed};
         sweep.add(a, ruleA, b.box);

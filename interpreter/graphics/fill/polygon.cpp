@@ -1,6 +1,7 @@
 #include "interpreter/graphics/fill/polygon.h"
 
 #include <cfloat>
+#include <cmath>
 
 #include "interpreter/graphics/curve/bezier.h"
 #include "interpreter/graphics/device/state.h"
@@ -14,7 +15,7 @@ constexpr float least_flatness = 0.2f;
 
 float finite(float value)
 {
-    return value == value ? std::clamp(value, -FLT_MAX, FLT_MAX) : 0;
+    return std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
 }
 
 void append(NFpath &path, PDIpoint point, NFoptype optype)
@@ -43,7 +44,10 @@ void pathFlattenCurve(const PDIstate *state, NFpath &path, const PDIpoint (&curv
         NFlineTo(*flat, to);
         return flat->failed();
     };
-    bezierFlatten({std::max(least_flatness, state->line.flatness), false, add_line, &path},
+    bezierFlatten({.flatness = std::max(least_flatness, state->line.flatness),
+                   .wantsNormal = false,
+                   .emit = add_line,
+                   .context = &path},
                   curve[0], curve[1], curve[2], curve[3]);
 }
 
@@ -93,8 +97,10 @@ public:
         path.forEachSubPath([&](std::span<const NFsegment> ring) {
             ring_start = result.segments.size();
             PDIpoint from = ring.back().point;
-            for (const NFsegment &to : ring)
-                add_line(std::exchange(from, to.point), to.point);
+            for (const NFsegment &to : ring) {
+                add_line(from, to.point);
+                from = to.point;
+            }
         });
         return std::move(result);
     }

@@ -32,13 +32,14 @@ struct NFpath {
     template <class Visitor>
     void forEachSubPath(Visitor visit) const
     {
-        for (const NFsegment *first = segments.begin(), *stop = first; first != segments.end();
-             first = stop) {
-            do
+        const NFsegment *first = segments.begin();
+        while (first != segments.end()) {
+            const NFsegment *stop = first + 1;
+            while (stop != segments.end() && stop->optype == NF_LINE)
                 ++stop;
-            while (stop != segments.end() && stop->optype == NF_LINE);
             if (stop - first > 1)
                 visit(std::span{first, stop});
+            first = stop;
         }
     }
 
@@ -48,8 +49,10 @@ struct NFpath {
     {
         forEachSubPath([&](std::span<const NFsegment> ring) {
             PDIpoint from = ring.back().point;
-            for (const NFsegment &to : ring)
-                visit(std::exchange(from, to.point), to.point);
+            for (const NFsegment &to : ring) {
+                visit(from, to.point);
+                from = to.point;
+            }
         });
     }
 };

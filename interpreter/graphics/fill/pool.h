@@ -78,8 +78,10 @@ public:
     // Makes room for so many elements. False without memory, and always after a failure.
     bool reserve(int wanted)
     {
-        if (wanted <= capacity || hasFailed)
-            return !hasFailed;
+        if (hasFailed)
+            return false;
+        if (wanted <= capacity)
+            return true;
         wanted = NFblockSize(wanted * sizeof(T)) / sizeof(T);
         void *larger = elements ? NFenlarge(elements, capacity * sizeof(T), wanted * sizeof(T))
                                 : NFalloc(wanted * sizeof(T));

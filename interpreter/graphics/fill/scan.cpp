@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int rows_between_interrupts = 256;
+constexpr int rows_between_cancel_checks = 256;
 
 // The pixels of the box around the clip.
 PDIibox clip_window(const PDIstate *state, const PPRounding &rounding)
@@ -52,7 +52,10 @@ void NFclipSpans(std::span<const NFspan> a, std::span<const NFspan> b, NFarray<N
         NFspan both{std::max(i->x0, j->x0), std::min(i->x1, j->x1)};
         if (both.x0 <= both.x1)
             common.push(both);
-        ++(i->x1 < j->x1 ? i : j);
+        if (i->x1 < j->x1)
+            ++i;
+        else
+            ++j;
     }
 }
 
@@ -70,14 +73,14 @@ NFresult sweep(PDIstate *state, const PDIibox &window, NFline &shape, NFline *cl
         if (shape.failed() || (clip && clip->failed()) || common.failed())
             return NF_NO_MEMORY;
         output.addRow(row, spans);
-        if (row % rows_between_interrupts == 0 && hostIsCancelled())
+        if (row % rows_between_cancel_checks == 0 && hostIsCancelled())
             return NF_CANCELLED;
     }
     output.finish();
     return output.result();
 }
 
-NFline clip_line(const NFclipState &clip, const PPRounding &rounding, const PDIibox &window)
+NFline sweep_of_clip(const NFclipState &clip, const PPRounding &rounding, const PDIibox &window)
 {
     return {clip.path->outline, clip.path->rule, rounding, window};
 }
@@ -113,8 +116,8 @@ NFresult NFfillPixels(PDIstate *state, const PDIibox &pixels, const PPRounding &
     case NF_IN:
         return NFresultOfDrawing(PDIRrectfill(state, window));
     default:
-        NFline line = clip_line(*clip, rounding, window);
-        return sweep(state, window, line, nullptr);
+        NFline clip_shape = sweep_of_clip(*clip, rounding, window);
+        return sweep(state, window, clip_shape, nullptr);
     }
 }
 
@@ -142,8 +145,8 @@ NFresult NFfillPath(PDIstate *state, NFpath path, NFfillRule rule, PDIpixelPlace
     NFline shape{path, rule, rounding, window};
     if (relation == NF_IN)
         return sweep(state, window, shape, nullptr);
-    NFline line = clip_line(*clip, rounding, window);
-    return sweep(state, window, shape, &line);
+    NFline clip_shape = sweep_of_clip(*clip, rounding, window);
+    return sweep(state, window, shape, &clip_shape);
 }
 
 bool clipGetPixels(const PDIstate *state, PDIibox &pixels)

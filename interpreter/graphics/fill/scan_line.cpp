@@ -50,6 +50,7 @@ NFinter NFline::reached(const NFedge &edge) const
     NFinter inter{.lastRow = rounding.y.end(bottom.y), .winding = winding};
     std::int64_t dx = bottom.x - top.x, dy = bottom.y - top.y;
     bool is_centered = rounding.rule == CenterPixel;
+    // An edge that AnyPixelTouched finds in one row alone may be horizontal, and needs no position.
     if (is_centered || inter.lastRow > top_row) {
         FIX sample_y =
             top_row * FIX_ONE + (is_centered ? FIX_ONE / 2 : FIX_ONE - rounding.y.bias());

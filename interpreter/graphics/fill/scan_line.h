@@ -25,7 +25,7 @@ struct NFedge {
     struct {
         FIX x, y;
     } top, bottom;
-    std::int32_t firstRow;  // that it reaches in the window
+    std::int32_t firstRow;  // the first row of the window that it reaches
     std::int8_t winding;    // 1 when the path runs down, else -1
 };
 
@@ -45,6 +45,7 @@ struct NFinter {
     bool excludesBoundary;
 };
 
+// The sweep of one path.
 class NFline {
 public:
     // Finds only the pixels within `window`, whose ends are included.
@@ -68,10 +69,10 @@ private:
     const PPRounding rounding;
     const PDIibox window;
 
-    NFarray<NFedge> waiting;  // by their first rows
-    int entered = 0;          // of these
-    NFarray<NFinter> active;  // by xl
-    int row;
-    int nextExchange;  // the next row in which an edge is new or gone
+    NFarray<NFedge> waiting;  // sorted by firstRow
+    int entered = 0;          // how many of them the sweep has reached
+    NFarray<NFinter> active;  // sorted by xl
+    int row;                  // the next one
+    int nextExchange;         // the next row in which an edge is new or gone
     NFarray<NFspan> spans;
 };

@@ -33,8 +33,10 @@ struct trapezon_side {
     void move_to(int x, int bit)
     {
         int move = x - std::exchange(last, x);
-        other_step = move != step ? move : other_step;
-        is_other[bit / 8] |= (move != step) << bit % 8;
+        if (move != step) {
+            other_step = move;
+            is_other[bit / 8] |= 1 << bit % 8;
+        }
     }
 
     // The display list takes the smaller step, and bits that add one to it.
@@ -42,8 +44,9 @@ struct trapezon_side {
     {
         dx = std::min(step, other_step);
         bits = step != other_step ? is_other : nullptr;
-        for (int i = 0; i < bytes && other_step < step; ++i)
-            is_other[i] = ~is_other[i];
+        if (other_step < step)
+            for (int i = 0; i < bytes; ++i)
+                is_other[i] = ~is_other[i];
     }
 };
 

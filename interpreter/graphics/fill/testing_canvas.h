@@ -20,6 +20,7 @@ struct picture {
 
     bool operator==(const picture &) const = default;
     int at(int x, int y) const { return counts.at(y * canvas_size + x); }
+    bool is_painted(int x, int y) const { return at(x, y) > 0; }
     int area() const { return counts.size() - std::ranges::count(counts, 0); }
 
     // The rows of a box whose ends are included, with '#' for painted pixels.
@@ -28,7 +29,7 @@ struct picture {
         std::string rows;
         for (int y = box.y0; y <= box.y1; ++y, rows += '\n')
             for (int x = box.x0; x <= box.x1; ++x)
-                rows += at(x, y) ? '#' : '.';
+                rows += is_painted(x, y) ? '#' : '.';
         return rows;
     }
 
@@ -39,7 +40,7 @@ struct picture {
         for (int v = y - reach; v <= y + reach; ++v)
             for (int u = x - reach; u <= x + reach; ++u)
                 if (std::min(u, v) < 0 || std::max(u, v) >= canvas_size ||
-                    (at(u, v) > 0) == painted)
+                    is_painted(u, v) == painted)
                     return true;
         return false;
     }
@@ -52,8 +53,9 @@ inline testing::AssertionResult differs_only_near_edges(const picture &ours, con
 {
     for (int y = 0; y < canvas_size; ++y)
         for (int x = 0; x < canvas_size; ++x)
-            if (!ours.at(x, y) != !theirs.at(x, y) &&
-                !theirs.has_near(x, y, ours.at(x, y), reach) && !edges.has_near(x, y, true, reach))
+            if (ours.is_painted(x, y) != theirs.is_painted(x, y) &&
+                !theirs.has_near(x, y, ours.is_painted(x, y), reach) &&
+                !edges.has_near(x, y, true, reach))
                 return testing::AssertionFailure() << "at " << x << ", " << y;
     return testing::AssertionSuccess();
 }
@@ -98,10 +100,11 @@ private:
     {
         ASSERT_TRUE(0 <= x1 && x1 <= x2 && x2 < canvas_size && 0 <= y1 && y2 < canvas_size);
         for (int y = y1; y <= y2; ++y)
-            for (std::uint8_t *count = &painted.counts[y * canvas_size + x1],
-                              *last = count + x2 - x1;
-                 count <= last; ++count)
-                *count += *count < 255;
+            for (int x = x1; x <= x2; ++x) {
+                std::uint8_t &count = painted.counts[y * canvas_size + x];
+                if (count < 255)
+                    ++count;
+            }
     }
 
     picture painted;
@@ -130,14 +133,16 @@ void expect_failures_reported(canvas &device, auto drawing)
     // Without its spare blocks, the engine asks for each array.
     NFmemEpilogue();
     int was_cached = PDIMemCacheEnable(false);
-    for (int served = 0, failures = 1; failures > 0; ++served) {
-        failures = 0;
+    bool has_failed = true;
+    for (int served = 0; has_failed; ++served) {
+        has_failed = false;
         clipCacheFree(device.state);
         PDIMemCacheFlush();
         drawing([&](auto operation) {
             bitfieldFailRequests(served, for_good);
             PDIresult result = operation();
-            failures += bitfieldFailRequests(0, 0) < for_good;
+            if (bitfieldFailRequests(0, 0) < for_good)
+                has_failed = true;
             if (result == PDI_LIMCHEK)
                 result = operation();
             EXPECT_EQ(result, PDI_OK);

@@ -76,7 +76,8 @@ DLresult fill_rectangles(const IMGstate &image, const DLbox &source)
     for (int i = 0; i < source.height(); ++i) {
         if (hostIsCancelled())
             return DL_STOP;
-        for (int x; (x = progress[i]) <= source.xMax;) {
+        while (progress[i] <= source.xMax) {
+            int x = progress[i];
             DLbox area{x, source.yMin + i, source.xMax, source.yMin + i};
             while (area.yMax < source.yMax && progress[area.yMax + 1 - source.yMin] == x)
                 ++area.yMax;

@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::uint8_t inks[] = {0, 255, 60, 140, 200};
 constexpr int field = 400;  // each image has a square of the page to itself
-// Stated on light, as the languages do.
+// Combines the inks, but is stated on light, as PDIopcode() takes it.
 constexpr std::uint8_t rop_xor_of_ink = ropForInk(ROP_SOURCE ^ ROP_DESTINATION);
 
 struct picture : IMGsetupParams {
@@ -61,10 +61,11 @@ struct picture : IMGsetupParams {
     }
 };
 
-// Orthogonal ones end on pixel edges, where they aren't stretched.
+// Orthogonal pictures end on pixel edges, where they aren't stretched.
 picture random_picture(std::mt19937 &random, PDIipoint centre)
 {
     auto pick = [&](int low, int high) { return low + int(random() % (high - low + 1)); };
+    auto mostly = [&] { return pick(0, 3) != 0; };
     picture p;
     p.seed = random();
     p.srcFormat = pick(0, 2) ? IMGSrc8Bit : IMGSrc1Bit;
@@ -74,10 +75,10 @@ picture random_picture(std::mt19937 &random, PDIipoint centre)
     double scale = scales[pick(0, 6)];
     p.swidth = std::max<int>(size.x / scale, 1);
     p.sheight = std::max<int>(size.y / scale, 1);
-    p.rows_given = pick(0, 3) ? p.sheight : pick(0, p.sheight);
-    p.source_opaque = pick(0, 3);
-    p.pattern_opaque = pick(0, 3);
-    p.rop = pick(0, 3) ? ROP_SOURCE : rop_xor_of_ink;
+    p.rows_given = mostly() ? p.sheight : pick(0, p.sheight);
+    p.source_opaque = mostly();
+    p.pattern_opaque = mostly();
+    p.rop = mostly() ? ROP_SOURCE : rop_xor_of_ink;
 
     constexpr double slant = 0.0707;  // radians: 88 times that is nearly a full turn
     double angle = pick(0, 2) ? pick(0, 3) * std::numbers::pi / 2 : pick(1, 88) * slant;
@@ -157,7 +158,8 @@ int wrong_pixels(const drawn_page &page, const picture &p, const halftones &scre
             };
             constexpr PDIdpoint shifts[] = {{0, 0}, {-1, -1}, {1, 1},  {-1, 1}, {1, -1},
                                             {0, 1}, {1, 0},   {0, -1}, {-1, 0}};
-            wrong += std::none_of(std::begin(shifts), std::end(shifts), matches);
+            if (std::ranges::none_of(shifts, matches))
+                ++wrong;
         }
     return wrong;
 }
@@ -177,11 +179,15 @@ void PrintTo(const scene &scene, std::ostream *out)
     *out << scene.name;
 }
 
-// Teeth of 70 pixels, every 100.
+constexpr PDIbox clip_rectangle{37, 411, 1999, 2020};
+
+// The teeth of the comb are upright.
+constexpr int first_tooth = 10, tooth_width = 70, tooth_distance = 100;
+
 void clip_to_comb()
 {
-    for (float x = 10; x < 4000; x += 100)
-        pathAddBox(pPDIstate, {x, 0, x + 70, 4000});
+    for (float x = first_tooth; x < 4000; x += tooth_distance)
+        pathAddBox(pPDIstate, {x, 0, x + tooth_width, 4000});
     pathClipNonZero(pPDIstate);
     pathReset(pPDIstate);
 }
@@ -206,7 +212,7 @@ TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
             PDIRrectfill(pPDIstate, {0, y, 6 * field, y + field / 2 - 1});
         gsSetPixelPlacement(pPDIstate, CenterPixel);
         if (scene.clip == rectangle_clip)
-            pathClipRectangle(pPDIstate, {37, 411, 1999, 2020});
+            pathClipRectangle(pPDIstate, clip_rectangle);
         else if (scene.clip == comb_clip)
             clip_to_comb();
         DBGsetMask(DBGSHAREDIMAGE, scene.method == only_transform ? IMG_ALWAYS_TRANSFORM : 0);
@@ -216,9 +222,11 @@ TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
     drawn_page page = draw_page(PDI_PCLXL, draw, scene.render_model);
 
     auto is_visible = [&](int x, int y) {
+        const PDIbox &box = clip_rectangle;
         if (scene.clip == rectangle_clip)
-            return x >= 37 && x < 1999 && y >= 411 && y < 2020;
-        return scene.clip == no_clip || (x % 100 >= 10 && x % 100 < 80);
+            return x >= box.x0 && x < box.x1 && y >= box.y0 && y < box.y1;
+        int beyond_edge = x % tooth_distance - first_tooth;
+        return scene.clip == no_clip || (beyond_edge >= 0 && beyond_edge < tooth_width);
     };
     // Large samples are drawn as shapes, whose edges are rounded a little. On pages of 2 bits the
     // band renderer enlarges others, from the edges of the pixels and not from their centres.
@@ -246,6 +254,7 @@ TEST(Image, keeps_its_samples_on_a_device_of_8_bits)
     // Its rows run down the page, 2 pixels a sample, and each lies 3 pixels left of the one before.
     picture p{{.swidth = 40, .sheight = 30, .Xform = {0, 2, -3, 0, 95, 7}}};
     p.rows_given = 30;
+    constexpr std::uint8_t background = 1;
     std::vector<std::uint8_t> pixels(100 * 100);
     auto draw = [&] {
         DLsurface surface{.width = 100, .height = 100, .colorFormat = colorFormatK8};
@@ -257,12 +266,12 @@ TEST(Image, keeps_its_samples_on_a_device_of_8_bits)
     };
     for (bool opaque : {true, false}) {
         p.source_opaque = opaque;
-        std::ranges::fill(pixels, 1);
+        std::ranges::fill(pixels, background);
         draw_pages(PDI_PCLXL, draw);
         for (int y = 7; y < 87; ++y)
             for (int x = 5; x < 95; ++x) {
                 int ink = inks[p.shade((y - 7) / 2, (94 - x) / 3)];
-                ASSERT_EQ(pixels[y * 100 + x], ink || opaque ? ink : 1) << x << ", " << y;
+                ASSERT_EQ(pixels[y * 100 + x], ink || opaque ? ink : background) << x << ", " << y;
             }
     }
 }
@@ -277,17 +286,19 @@ TEST(Image, gives_the_same_page_or_an_error_whichever_allocation_fails)
     int errors = 0;
     auto draw = [&] {
         PDIMemCacheEnable(false);
-        for (int served = 0, failures = 1; failures > 0; ++served) {
+        bool has_failed = true;
+        for (int served = 0; has_failed; ++served) {
             clip_to_comb();
             constexpr int ordered = 3;
             bitfieldFailRequests(served, ordered);
             bool is_drawn = slanted.draw() == DL_SUCCESS && bypassed.draw() == DL_SUCCESS;
-            failures = ordered - bitfieldFailRequests(0, 0);
-            errors += !is_drawn;
-            if (is_drawn)
+            has_failed = bitfieldFailRequests(0, 0) < ordered;
+            if (is_drawn) {
                 PDIformfeed();
-            else
+            } else {
+                ++errors;
                 DLabortpage();
+            }
             clipResetToPage(pPDIstate);
         }
         PDIMemCacheEnable(true);
@@ -374,7 +385,8 @@ TEST(Image, says_what_it_found_no_memory_for)
     draw_pages(PDI_PCLXL, [&] {
         constexpr int for_good = 1'000'000;
         PDIMemCacheEnable(false);
-        for (int served = 0, failures = 1; failures > 0; ++served) {
+        bool has_failed = true;
+        for (int served = 0; has_failed; ++served) {
             PDIRprepareDrawing(pPDIstate);
             PDI1freeCreatedDLScreens();
             IMGimage image;
@@ -385,7 +397,7 @@ TEST(Image, says_what_it_found_no_memory_for)
                 image.row()[0] = 255;
                 result = image.putRow();
             }
-            failures = for_good - bitfieldFailRequests(0, 0);
+            has_failed = bitfieldFailRequests(0, 0) < for_good;
             if (result != DL_SUCCESS)
                 shortages.insert(image.shortage());
             DLabortpage();

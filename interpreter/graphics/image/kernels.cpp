@@ -5,7 +5,6 @@
 // many rows have the same samples, and those are gathered once.
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "common/base/bytes/byte_order.h"
 #include "interpreter/graphics/image/image_state.h"
@@ -36,8 +35,10 @@ public:
     {
         // The padding of the last word of bits.
         std::fill(samples + width, samples + DLrowBytes(width, 1) * 8, 0);
+        if (!mapping.isOrthogonal)
+            return;
         IMGposition at = mapping.positionOf(pt.device.xMin, pt.device.yMin);
-        for (int i = 0; mapping.isOrthogonal && i < width; ++i, at = at + mapping.perDX)
+        for (int i = 0; i < width; ++i, at = at + mapping.perDX)
             indexes[i] = mapping.isSideways ? line_at(at) : column_at(at);
     }
 
@@ -55,8 +56,9 @@ public:
             return true;
         }
         int index = mapping.isSideways ? column_at(at) : line_at(at);
-        if (std::exchange(gathered, index) == index)
+        if (index == gathered)
             return false;
+        gathered = index;
         if (mapping.isSideways)
             gather_each([index, rows = rows](int line) { return sample(rows[line], index); });
         else if (mode == IMGSrc8Bit && is_unscaled())
@@ -117,7 +119,7 @@ private:
     const std::uint8_t *const *const rows;
     std::uint8_t *const samples;
     std::int32_t *const indexes;
-    int gathered = -1;
+    int gathered = -1;  // the source row or column that `samples` were last taken from
 };
 
 void copy_bits(const std::uint8_t *from, int first, std::uint32_t *to, int words)

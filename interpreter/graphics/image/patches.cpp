@@ -30,7 +30,7 @@ RefPtr<DLpatchSource> new_patch(const IMGstate &image, const DLbox &device)
     return patch;
 }
 
-// Its pixels have no value yet. Null without memory.
+// The new plane's pixels have no value yet. Null without memory.
 DLsurfaceData *add_plane(DLpatchSource &patch, DLplane code, const DLbox &size, int depth)
 {
     DLsurfaceData plane =
@@ -83,9 +83,11 @@ DLresult draw_transformed(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSou
     IMGpatchRows rows{.plane = add_plane(*patch, code, pt.device, image.depth)};
     if (!rows.plane)
         return image.fail(IMG_NO_PLANES);
-    if (needs_mask && code != planeMask &&
-        !(rows.mask = add_plane(*patch, planeMask, pt.device, 1)))
-        return image.fail(IMG_NO_MASK);
+    if (needs_mask && code != planeMask) {
+        rows.mask = add_plane(*patch, planeMask, pt.device, 1);
+        if (!rows.mask)
+            return image.fail(IMG_NO_MASK);
+    }
 
     // The patches of a slanted image reach beyond its edges: a clip leaves those pixels out.
     RefPtr<DLclip> shadow;
@@ -103,7 +105,7 @@ DLresult draw_transformed(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSou
 DLresult draw_bypass(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSource> patch)
 {
     const PDIdmatrix &m = image.mapping.Xform;
-    // As DLPATCH_ORIENTATION counts.
+    // Quarter turns, counterclockwise, as in DLPATCH_ORIENTATION.
     int orientation = image.mapping.isSideways ? (m.b < 0 ? 1 : 3) : (m.a > 0 ? 0 : 2);
     bool is_mirrored = m.a * m.d < m.b * m.c;
     patch->flags |= DLPATCH_BYPASS | orientation;

@@ -140,6 +140,7 @@ int PDI1rasterRoom()
 {
     PDIibox page = PDIRpageBox(pPDIstate);
     PDIdpoint at = device_cursor();
+    // In the order of PDIrotation: to the right, bottom, left and top edge.
     double dots[] = {page.x1 - at.x, page.y1 - at.y, at.x - page.x0, at.y - page.y0};
     PDIrotation direction = PDIturns(raster_direction());
     return PDItoInt(std::max(dots[direction], 0.0) * PIU_PER_INCH /

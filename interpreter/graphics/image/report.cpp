@@ -25,7 +25,7 @@ void print_summary(const IMGstate &image)
                " ortho : swidth sheight\n");
     BIOSprintf("Image          %6d %6d %6d %6d : ", box.xMin, box.xMax, box.yMin, box.yMax);
     BIOSprintf("%6d %6d  | ", box.width(), box.height());
-    BIOSprintf("   %3d  %s     %1d   %s : ", int(image.patchptr.size()), methods[image.method], 1,
+    BIOSprintf("   %3d  %s     1   %s : ", int(image.patchptr.size()), methods[image.method],
                orientation_name(image.mapping));
     BIOSprintf("%6d %6d\n", image.swidth, image.sheight);
 }

@@ -2,7 +2,9 @@
 
 IMGsourceRows::~IMGsourceRows()
 {
-    for (int i = 0; slots && !block && i < count; ++i)
+    if (!slots || block)
+        return;
+    for (int i = 0; i < count; ++i)
         PDI1rastFree(slots[i]);
 }
 
