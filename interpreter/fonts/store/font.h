@@ -13,9 +13,9 @@
 #include "interpreter/fonts/characters/character.h"
 #include "interpreter/fonts/scaler/scaler.h"
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
+#include "interpreter/graphics/page/page_state.h"
 
 constexpr int NO_FONT = -1;
-constexpr int DEFAULT_FONT = 23;   // Courier
 constexpr int FALLBACK_FONT = 93;  // the resident bitmap font
 constexpr int NUMERIC_BASE_ID = 100000;
 constexpr int MAX_NUMERIC_ID = 32767;

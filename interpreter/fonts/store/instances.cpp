@@ -126,8 +126,9 @@ SFONT *PDIsfderive(FONT *font, PDIrotation direction)
 {
     DBGassert(font && font->scalable);
     float size = std::max(PDI1.pointSize, least_size);
-    PDIdpoint scale{scale_of(*font, size, PDI1res.x, PDI1.units.x), 0};
-    scale.y = PDI1res.x == PDI1res.y ? scale.x : scale_of(*font, size, PDI1res.y, PDI1.units.y);
+    PDIdpoint scale{scale_of(*font, size, PDI1res.x, PDI1.unitsPerInch.x), 0};
+    scale.y =
+        PDI1res.x == PDI1res.y ? scale.x : scale_of(*font, size, PDI1res.y, PDI1.unitsPerInch.y);
     FRSsetting setting = setting_of(*font, matrix_of(scale, direction));
 
     SFONT *instance = take_instance(*font, setting);

@@ -70,7 +70,7 @@ void PDIcopyState(const PDIstate *source, PDIstate *destination)
 
 PDIresult PDIgstateBegin(PDIstate *state, int pathPoints, bool smallPathSpace)
 {
-    PDI1global.settingsLock = PDI1_NO_PASSAGE;
+    PDI1global.passage = PDI1_NO_PASSAGE;
     PDIdevreset(state, PDI_RESET_BEFORE_JOB);
     PDIdropRenderContext(state);
     PDIRsetResolution(state, {600, 600});

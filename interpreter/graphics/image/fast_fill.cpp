@@ -97,7 +97,7 @@ DLresult fill_rectangles(const IMGstate &image, const DLbox &source)
 bool IMGFastFillSupported(PDIstate *state)
 {
     std::int32_t is_black = 0;
-    if (PDI1.foregroundKind == FG_BLACK)
+    if (PDI1.foregroundKind == FG_PLAIN_COLOR)
         state->CurrentDevice.context->DLQueryValue(DLQUERY_FILL_IS_BLACK, &is_black);
     return PDI1.sourceOpaque && (is_black || (PDI1.patternOpaque && !ropUsesPattern(PDI1.rop)));
 }

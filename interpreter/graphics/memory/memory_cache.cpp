@@ -59,8 +59,14 @@ bool is_cached(std::size_t size)
 
 void unlink_big(cached_block *block)
 {
-    (block->newer ? block->newer->next : Cache.big.head) = block->next;
-    (block->next ? block->next->newer : Cache.big.tail) = block->newer;
+    if (block->newer)
+        block->newer->next = block->next;
+    else
+        Cache.big.head = block->next;
+    if (block->next)
+        block->next->newer = block->newer;
+    else
+        Cache.big.tail = block->newer;
     --Cache.big.count;
     Cache.big.bytes -= block->size;
 }
@@ -94,7 +100,10 @@ void keep_tiny(cached_block *block)
 void keep_big(cached_block *block, std::size_t size)
 {
     *block = {Cache.big.head, nullptr, size};
-    (Cache.big.head ? Cache.big.head->newer : Cache.big.tail) = block;
+    if (Cache.big.head)
+        Cache.big.head->newer = block;
+    else
+        Cache.big.tail = block;
     Cache.big.head = block;
     ++Cache.big.count;
     Cache.big.bytes += size;

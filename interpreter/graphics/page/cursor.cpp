@@ -115,11 +115,11 @@ void PDIrelmove(int distance)
 {
     DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "PDIrelmove(%d)\n", distance);
     PDI1flushUnderlineForMove(true);
-    std::int64_t step = PDI1.trotate >= Rot180 ? -std::int64_t{distance} : distance;
+    PDIipoint direction = PDIdirectionVector(PDI1.trotate);
     if (PDIisSideways(PDI1.trotate))
-        set_y(PDI1page.cursor.y + step);
+        set_y(PDI1page.cursor.y + std::int64_t{distance} * direction.y);
     else
-        set_x(PDI1page.cursor.x + step);
+        set_x(PDI1page.cursor.x + std::int64_t{distance} * direction.x);
 }
 
 void PDI1dmoveto(PDIipoint device)
@@ -146,8 +146,8 @@ PDIipoint PDI1getPageOrigin()
 
 void PDI1setUnits(PDIipoint unitsPerInch)
 {
-    PDI1.units = {std::max(unitsPerInch.x, 1), std::max(unitsPerInch.y, 1)};
-    PDI1global.unit = {PIU_PER_INCH / PDI1.units.x, PIU_PER_INCH / PDI1.units.y};
+    PDI1.unitsPerInch = {std::max(unitsPerInch.x, 1), std::max(unitsPerInch.y, 1)};
+    PDI1global.unit = {PIU_PER_INCH / PDI1.unitsPerInch.x, PIU_PER_INCH / PDI1.unitsPerInch.y};
     PDI1spacingUpdate();
 }
 

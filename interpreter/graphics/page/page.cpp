@@ -68,11 +68,16 @@ void install_paper_of_state()
     PDI1setLogicalPage(PDIgetPaperInfo(PDIRgetpapercode(pPDIstate), PDI1res));
 }
 
+PDIrotation portrait_rotation()
+{
+    return PDI1page.LongScanPaper ? RotRight : RotNone;
+}
+
 // Turns are clockwise, orientations count counter-clockwise.
 PDIrotation page_rotation(bool back_side)
 {
     bool tumbled = back_side && PDI1page.duplex == PDI_DUPLEX_SHORT_BIND;
-    return PDIturns(PDI1page.LongScanPaper - PDI1.orientation + (tumbled ? 2 : 0));
+    return PDIturns(portrait_rotation() - PDI1.orientation + (tumbled ? Rot180 : RotNone));
 }
 
 }  // namespace
@@ -138,7 +143,7 @@ void PDI1reset(bool abort)
     ctmInit(pPDIstate);
 
     PDI1resetFonts();
-    PDI1setUnits(PDI1.units);
+    PDI1setUnits(PDI1.unitsPerInch);
     PDI1setCursorX(0);
     PDI1setCursorY(0);
     install_paper_of_state();
@@ -172,7 +177,7 @@ void PDI1setLogicalPage(const PDIpaperRecord &paper)
     PDI1setupBands();
     if (pPDIstate->interpreter == PDI_PCLXL) {
         PDI1page.size = {pPDIstate->CurrentDevice.PageWidth, pPDIstate->CurrentDevice.PageHeight};
-        PDI1page.origin = -PDIturnSize(paper.printableOrigin, PDI1page.LongScanPaper);
+        PDI1page.origin = -PDIturnSize(paper.printableOrigin, portrait_rotation());
     }
     PDI1resetCursorOrigin();
 }

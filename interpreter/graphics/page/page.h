@@ -26,7 +26,8 @@ void PDI1setLogicalPage(const PDIpaperRecord &paper);
 // the font for the page's rotation.
 void PDI1recalcFont();
 
-// The logical page as the user sees it, in piu.
+// Does what PDI1recalcFont() does, and returns the size of the logical page as the user sees it, in
+// piu.
 PDIipoint PDI1getPageExtent();
 
 void PDIsetpaper(int code);  // only notes it: PDI1recalcFont() or PDI1reset() installs the paper

@@ -16,9 +16,12 @@
 
 #include "interpreter/graphics/device/geometry.h"
 #include "interpreter/graphics/page/paper.h"
+#include "interpreter/render/blit/rop.h"
 #include "interpreter/render/surface/color_format.h"
 
 constexpr int PIU_PER_INCH = 7200;
+constexpr int DEFAULT_FONT = 23;  // Courier
+constexpr std::uint8_t PDI_DEFAULT_ROP = ROP_SOURCE | ROP_PATTERN;
 
 // Fill codes.
 constexpr int FILLsolid = -7;  // the current colour; -6 to -1 are the cross-hatch patterns
@@ -51,8 +54,7 @@ enum PDIspacing : std::int32_t { PDI_PROPORTIONAL, PDI_FIXED, PDI_FIXEDSPACE, PD
 // Whether user-defined patterns are drawn with the pens that they name, or with the current one.
 enum PDIpenMode : std::uint8_t { PDI_USE_UDFP_PEN, PDI_USE_CURRENT_PEN };
 
-// FG_BLACK stands for any plain colour, FG_WHITE for the white fill.
-enum PDIforeground : std::uint8_t { FG_BLACK, FG_WHITE, FG_BUILTIN_PATTERN = 6, FG_USER_PATTERN };
+enum PDIforeground : std::uint8_t { FG_PLAIN_COLOR, FG_WHITE, FG_BUILTIN_PATTERN, FG_USER_PATTERN };
 enum PDIduplex : std::uint8_t { PDI_SIMPLEX, PDI_DUPLEX_LONG_BIND, PDI_DUPLEX_SHORT_BIND };
 
 // Amounts of ink.
@@ -67,11 +69,11 @@ struct PDI1state {
     PDIipoint offset{};   // registration, in dots
 
     // Text state, kept by the font store.
-    std::int32_t fontNumber = 23;   // DEFAULT_FONT
+    std::int32_t fontNumber = DEFAULT_FONT;
     std::uint16_t textFlags = 0;    // how text is underlined
     std::int32_t textPath = 0;      // 1 is vertical
     std::int32_t obliqueFlag = 0;   // 1 slants two-byte fonts
-    std::int8_t strokeWeight = 0;   // makes two-byte fonts bold that are lighter
+    std::int8_t strokeWeight = 0;   // lighter two-byte fonts are made bolder
     PDIrotation trotate = RotNone;  // the print direction
     PDIspacing spacingMode = PDI_PROPORTIONAL;
     float spacing_piu = 720;       // from one character to the next
@@ -82,12 +84,12 @@ struct PDI1state {
     std::int16_t areaFill = FILLblack;
     bool sourceOpaque = false;
     bool patternOpaque = false;
-    std::uint8_t rop = 252;  // source or pattern
+    std::uint8_t rop = PDI_DEFAULT_ROP;
     PDIrotation graphicsRotation = RotNone;
-    PDIipoint units{300, 300};  // PCL units in an inch
+    PDIipoint unitsPerInch{300, 300};  // PCL units
 
     // The fill that was installed last.
-    PDIforeground foregroundKind = FG_BLACK;
+    PDIforeground foregroundKind = FG_PLAIN_COLOR;
     PDIpenMode patternPenMode = PDI_USE_UDFP_PEN;
 
     std::uint8_t renderMethod = RM_BestHalftone;
@@ -134,7 +136,7 @@ enum PDI1passage : std::uint8_t {
 
 // State that a node switch neither saves nor restores.
 struct PDI1globalState {
-    PDI1passage settingsLock;
+    PDI1passage passage;
     bool duplexBackSide;  // the next page is the back of a sheet
     int copySign = 1;     // -1 collates
     int driver;           // output driver of the job
@@ -161,7 +163,7 @@ extern PDIipoint PDI1res;  // dots per inch
 
 inline bool PDI1settingsLocked()
 {
-    return PDI1global.settingsLock == PDI1_PCL_SNIPPET;
+    return PDI1global.passage == PDI1_PCL_SNIPPET;
 }
 
 // Dots per inch along the axes of the logical page.

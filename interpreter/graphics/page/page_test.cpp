@@ -113,13 +113,13 @@ TEST(Pages, of_a_duplex_job_end_on_a_back_side_that_tumbles_with_short_binding)
 TEST(Pages, stay_as_they_are_while_the_settings_are_locked)
 {
     drawn_page page = draw_page(PDI_PCL, [] {
-        PDI1global.settingsLock = PDI1_PCL_SNIPPET;
+        PDI1global.passage = PDI1_PCL_SNIPPET;
         PDIsetpaper(OMpaper::A5);
-        PDIorient(1);
+        PDIorient(1);  // landscape
         draw_rule();
         PDIformfeed();
         PDI1reset();
-        PDI1global.settingsLock = PDI1_NO_PASSAGE;
+        PDI1global.passage = PDI1_NO_PASSAGE;
     });
     EXPECT_EQ(page.marks(), portrait_marks);
 }

@@ -15,8 +15,6 @@ PDI1renderState PDI1nr;
 
 namespace {
 
-constexpr PDIcolor default_black{255, 0, 0, 0, 255};
-
 constexpr bool VALID_PCLOBJECTTYPE(int type)
 {
     return type >= PDI_TEXT && type <= PDI_RASTER;
@@ -154,7 +152,7 @@ bool PDI1setcolor(const PDIcolor *color, bool apply)
         DBGwarn(DBGPDI1, "PDI1setcolor() called with unsupported color space.\n");
         return false;
     }
-    std::uint8_t ink = (color ? *color : default_black)[0];
+    std::uint8_t ink = color ? (*color)[0] : INK_BLACK;
     DBGprint(DBGPDI1, PDI1_TRACE_STATE, "PDI1setcolor(%d)\n", ink);
     if (!apply && ink == PDI1.color[0] && format == PDI1.colorFormat)
         return false;

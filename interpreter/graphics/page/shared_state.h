@@ -4,6 +4,7 @@
 // starts while another lives begins with the environment that the first one found.
 #pragma once
 
+struct STjob;
 struct STnode;
 
 bool nodeAttachSharedState(STnode *node);  // false without memory
@@ -15,7 +16,6 @@ void nodeRestoreSharedState(STnode *node);
 
 // Sets the node and the job that PDI1waitForMemory() reports, and allows one more wait. The job is
 // null between jobs.
-struct STjob;
 void PDI1setCurrentJob(STnode *node, STjob *job);
 STjob *PDI1getCurrentJob();
 STnode *PDI1getCurrentNode();

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <iterator>
 #include <span>
 
 #include "interpreter/graphics/path/path_space.h"
@@ -17,7 +18,7 @@ enum : std::uint8_t {
     PATH_MOVETO = 1,
     PATH_LINETO = 2,
     PATH_CURVETO = 3,
-    PATH_KIND = 0x0f,
+    PATH_KIND = 0x0f,     // mask of the three above
     PATH_PSEUDO = 0x10,   // bounds a fill or clip, but isn't stroked
     PATH_CLOSURE = 0x20,  // with PATH_LINETO: back to the start of the sub-path
 };
@@ -48,20 +49,25 @@ struct pathDescriptor {
     std::int32_t flags;
 
     struct iterator {
-        const PDIpoint *point;
+        const PDIpoint *point, *stop;
         const std::uint8_t *code;
 
         std::size_t size() const { return (*code & PATH_KIND) == PATH_CURVETO ? 3 : 1; }
         pathSegment operator*() const { return {*code, {point, size()}}; }
-        void operator++() { *this = {point + size(), code + 1}; }
-        bool operator!=(const PDIpoint *end) const
+        void operator++()
         {
-            return point < end && size() <= static_cast<std::size_t>(end - point);
+            point += size();
+            ++code;
+        }
+        // A segment that lacks points ends the path, too.
+        bool operator==(std::default_sentinel_t) const
+        {
+            return point >= stop || size() > static_cast<std::size_t>(stop - point);
         }
     };
 
-    iterator begin() const { return {start, opcodeArray}; }
-    const PDIpoint *end() const { return stop; }
+    iterator begin() const { return {start, stop, opcodeArray}; }
+    std::default_sentinel_t end() const { return {}; }
     int pointCount() const { return stop - start; }
 };
 

@@ -37,8 +37,12 @@ struct pathPosition {
     pathIndex base;  // where the next path begins
     pathIndex start, stop;
     std::int32_t subPathStart;  // a point
-    std::int32_t SubPathGlpm;   // a point that pathMarkSubPath() noted, or the one before the path
-    std::int32_t pathFlags;     // these two are those of pathDescriptor
+
+    // The sub-path start that pathMarkSubPath() noted for HP-GL/2's polygon mode. One less than the
+    // path's first point while none is noted.
+    std::int32_t SubPathGlpm;
+
+    std::int32_t pathFlags;  // these two are those of pathDescriptor
     std::int32_t pathSerial;
 };
 

@@ -63,16 +63,16 @@ PDIpoint gsGetAnchor(const PDIstate *)
 }
 
 void PDI1setPatternAnchor(PDIipoint reference, PDIipoint pageExtent, int orientation,
-                          PDIrotation printDirection, bool adjust)
+                          PDIrotation printDirection, bool patternFixed)
 {
     PDIrotation turn = PDIturns(PDI1page.rotation - printDirection);
     PDIipoint dpi = PDIturnSize(PDI1res, turn);
-    PDIipoint dots{anchor_dots(reference.x, pageExtent, PDI1.units.x, dpi.x),
-                   anchor_dots(reference.y, pageExtent, PDI1.units.y, dpi.y)};
+    PDIipoint dots{anchor_dots(reference.x, pageExtent, PDI1.unitsPerInch.x, dpi.x),
+                   anchor_dots(reference.y, pageExtent, PDI1.unitsPerInch.y, dpi.y)};
 
     // The anchor is a corner between pixels, not a pixel.
     PDIipoint anchor = PDIturnPixel(dots, turn, PDI1page.size + PDIipoint{1, 1});
-    if (adjust) {
+    if (patternFixed) {
         anchor = anchor + adjustments[orientation & 3][printDirection];
         PDIsetBrushChanged();
     }

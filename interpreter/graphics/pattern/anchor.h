@@ -14,8 +14,8 @@ void PDIanchorcorner(PDIipoint device);
 PDIpoint gsGetAnchor(const PDIstate *state);  // hatch lines pass through it too
 
 // Sets the anchor from PCL's pattern reference point, in piu. A coordinate that equals the width or
-// the length of the page counts as one PCL unit more. `adjust`: patterns don't turn with the print
-// direction. The anchor then moves by two dots along none, one or both of the axes, depending on
-// the orientation (see PDI1.orientation) and the print direction.
+// the length of the page counts as one PCL unit more. `patternFixed`: patterns don't turn with the
+// print direction. The anchor then moves by two dots along none, one or both of the axes, depending
+// on the orientation (see PDI1.orientation) and the print direction.
 void PDI1setPatternAnchor(PDIipoint reference, PDIipoint pageExtent, int orientation,
-                          PDIrotation printDirection, bool adjust);
+                          PDIrotation printDirection, bool patternFixed);

@@ -129,14 +129,14 @@ PDIbuiltinPattern PDI1builtinPattern(int pattern, PDIipoint resolution)
     const dot_order blocks{8, 4};
 
     bool at_300_dpi = resolution == PDIipoint{300, 300};
-    bool flat = at_300_dpi || resolution.x == 2 * resolution.y;
+    bool has_rows_at_300_dpi = at_300_dpi || resolution.x == 2 * resolution.y;
     if (at_300_dpi && pattern == 5)  // two shades look alike there
         pattern = 4;
 
     PDIbuiltinPattern rows{};
     for (int row = 0; row < 32; ++row)
         for (int column = 0; column < 32; ++column) {
-            int x = at_300_dpi ? 2 * column : column, y = flat ? 2 * row : row;
+            int x = at_300_dpi ? 2 * column : column, y = has_rows_at_300_dpi ? 2 * row : row;
             bool inked = pattern < 0 ? cross_hatch_covers(pattern, x, y)
                                      : blocks.rank(x / 2 % 8, y / 2 % 8) < blocks_inked[pattern];
             rows[row] |= std::uint32_t{inked} << (31 - column);

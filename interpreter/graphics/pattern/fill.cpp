@@ -54,10 +54,10 @@ DLresult install_pcl5_fill(int fill)
 
     if (fill == FILLsolid || fill == FILLblack) {
         // A colour that was applied while black was installed stays.
-        bool keeps_color = fill == FILLblack && PDI1.foregroundKind == FG_BLACK;
+        bool keeps_color = fill == FILLblack && PDI1.foregroundKind == FG_PLAIN_COLOR;
         if (PDI1.foregroundIsDefaultBlack && !keeps_color)
             PDI1setcolorQuiet(nullptr);
-        return install_color(FG_BLACK, PDI1.color[0]);
+        return install_color(FG_PLAIN_COLOR, PDI1.color[0]);
     }
     return install_pattern(FG_BUILTIN_PATTERN, PDI1installBuiltinPattern, builtin_pattern_of(fill));
 }
@@ -71,11 +71,11 @@ DLresult PDIgetRotTileEntry(int fill_flag)
         return install_color(FG_WHITE, INK_WHITE);
     case FILLblack:
         PDI1.color[0] = INK_BLACK;
-        return install_color(FG_BLACK, INK_BLACK);
+        return install_color(FG_PLAIN_COLOR, INK_BLACK);
     case FILLsolid:
-        return install_color(PDI1.color[0] ? FG_BLACK : FG_WHITE, PDI1.color[0]);
+        return install_color(PDI1.color[0] ? FG_PLAIN_COLOR : FG_WHITE, PDI1.color[0]);
     case FILLxlGray:
-        return install_color(FG_BLACK, INK_BLACK - PDI1.xlGrayLevel);
+        return install_color(FG_PLAIN_COLOR, INK_BLACK - PDI1.xlGrayLevel);
     case FILLxlNone:
         return DL_SUCCESS;
     }

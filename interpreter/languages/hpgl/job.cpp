@@ -120,7 +120,7 @@ void GLplotDefaults()
 GLresult default_values(const GLparams &)
 {
     GLdefaults();
-    PDIopcode(GL_DEFAULT_ROP);
+    PDIopcode(PDI_DEFAULT_ROP);
     return GL_OK;
 }
 
@@ -130,7 +130,7 @@ GLresult initialize(const GLparams &)
     GLstrokePath();
     HPsetGLINPalette();
     GLplotDefaults();
-    PDIopcode(GL_DEFAULT_ROP);
+    PDIopcode(PDI_DEFAULT_ROP);
     return GL_OK;
 }
 

@@ -75,7 +75,7 @@ GLresult color_range(const GLparams &params)
 GLresult merge_control(const GLparams &params)
 {
     int mode = params.integer(0);
-    int rop = mode == 0 ? GL_DEFAULT_ROP : params.integer(1, default_merge_rop);
+    int rop = mode == 0 ? PDI_DEFAULT_ROP : params.integer(1, default_merge_rop);
     if (GLisSwitch(mode) && rop >= 0 && rop <= 255) {
         GLstrokePath();
         PDIopcode(rop);

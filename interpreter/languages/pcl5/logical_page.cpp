@@ -199,8 +199,8 @@ PDIipoint HPToPageFrame(PDIipoint point)
 void HPSetUnits(PDIipoint unitsPerInch)
 {
     PDI1setUnits(unitsPerInch);
-    printer.unitsPerInchX = PDI1.units.x;
-    printer.unitsPerInchY = PDI1.units.y;
+    printer.unitsPerInchX = PDI1.unitsPerInch.x;
+    printer.unitsPerInchY = PDI1.unitsPerInch.y;
     printer.unitX_piu = std::max(PDI1global.unit.x, 1);
     printer.unitY_piu = std::max(PDI1global.unit.y, 1);
 }

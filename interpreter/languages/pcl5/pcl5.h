@@ -10,7 +10,7 @@ int PCL5Options(int argc, char *argv[]);
 // Whether the first bytes of a job are PCL 5: an STnodeSniff (node.h).
 int pcl5sniff(const char *data, int count, const char **end);
 
-// The rest is for PCL XL, which sets PDI1global.settingsLock and makes the state PDI_PCL around
+// The rest is for PCL XL, which sets PDI1global.passage and makes the state PDI_PCL around
 // each of these calls.
 
 // Starts fonts, colour and HP-GL/2, and resets PCL 5. False, with everything undone, without

@@ -49,12 +49,12 @@ struct XLPCLPassage {
     std::uint32_t bytes_left;  // of the PassThrough that is being read
 } passage;
 
-void switch_to(PDIinterpreter language, PDI1passage lock)
+void switch_to(PDIinterpreter language, PDI1passage kind)
 {
     PDIRsetinterpreter(pPDIstate, language);
     pPDIstate->CurrentDevice.baseMatrix =
         language == PDI_PCLXL ? XLsession.pageDefaultCTM : matrixIdentity();
-    PDI1global.settingsLock = lock;
+    PDI1global.passage = kind;
     PDIsetBrushChanged();
 }
 
@@ -111,7 +111,7 @@ void place_pcl_cursor(std::optional<PDIipoint> on_page)
 }
 
 // PCL 5 takes the page over as it is, so the page settings are locked until it is ready.
-bool XLgotoPCL(PDI1passage lock)
+bool XLgotoPCL(PDI1passage kind)
 {
     DBGwarn(DBGPCLXL, "XLgotoPCL starts\n");
     std::optional<PDIipoint> cursor = cursor_on_page();
@@ -132,7 +132,7 @@ bool XLgotoPCL(PDI1passage lock)
     passage.is_first_in_page = false;
     place_pcl_cursor(cursor);
     pageState = PDIRhasContext(pPDIstate) ? PAGE_MARKED : PAGE_SET_UP;
-    PDI1global.settingsLock = lock;
+    PDI1global.passage = kind;
     DBGwarn(DBGPCLXL, "XLgotoPCL ends\n");
     return XLcheckDevice(clipResetToPage(pPDIstate));
 }

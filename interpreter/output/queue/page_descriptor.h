@@ -28,7 +28,7 @@ struct PDIpageInfo {
     std::uint8_t resolutionEnhancement;
     std::uint8_t backSide;
     std::uint8_t simplex;
-    std::uint8_t callerFlag;  // which language ends the page: 2 for PCL 5 and PCL XL
+    std::uint8_t callerFlag;  // which language ends the page
 
     PDIpair printableOrigin;
     PDIpair resolution;  // dots per inch
