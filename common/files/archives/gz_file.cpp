@@ -6,19 +6,13 @@
 #include "common/files/archives/z_memory.h"
 #include "common/files/syscalls/gloss.h"
 
-namespace {
-
-constexpr std::uint8_t gzip_magic[] = {0x1F, 0x8B};
-
-}  // namespace
-
 gz_file::gz_file(const char *path)
     : descriptor_{gloss_open(path, gloss_read_only)}, stream_{z_stream_in_memory()}
 {
     if (!is_open() || !fill())
         return;
-    compressed_ = stream_.avail_in >= sizeof(gzip_magic) &&
-                  std::memcmp(stream_.next_in, gzip_magic, sizeof(gzip_magic)) == 0;
+    compressed_ = stream_.avail_in >= gzip_magic.size() &&
+                  std::memcmp(stream_.next_in, gzip_magic.data(), gzip_magic.size()) == 0;
     if (compressed_ && inflateInit2(&stream_, gzip_window) != Z_OK)
         fail("out of memory");
     in_member_ = compressed_;

@@ -5,7 +5,7 @@
 
 #include "common/base/debug/logger.h"
 #include "common/network/interface/net_iface_vars.h"
-#include "common/system/power/power_fixture.h"
+#include "common/system/power/power_manager_fixture.h"
 #include "kits/tcpip/address.h"
 #include "machine/network/test_lan.h"
 

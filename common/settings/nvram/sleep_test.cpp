@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "common/settings/nvram/nvram_fixture.h"
-#include "common/system/power/power_fixture.h"
+#include "common/system/power/power_manager_fixture.h"
 
 namespace {
 

@@ -21,7 +21,8 @@ constexpr std::uint32_t queue_length = 100;
 constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t answers_leave_ticks = 50;  // until the last answers to hosts are sent
 
-constexpr std::uint32_t current_job = 0;  // param2 of a cancel by the user
+// param2 of a MSG_CANCELJOB with SYS_REQUSER.
+constexpr std::uint32_t current_job = 0;
 constexpr std::uint32_t every_job = 1;
 
 using enum job_stage;
@@ -75,7 +76,7 @@ bool tell_all(job_entry &job, AGMSG type)
     return told;
 }
 
-void give_back(job_grant &part)
+void take_back(job_grant &part)
 {
     part.out = false;
     tx_semaphore_put(part.resource->free);
@@ -172,7 +173,7 @@ void tell_to_cancel(job_entry &job, job_grant &part)
              part.module, router_module_name(part.module));
     job.next_was_told = true;
     if (result == router_no_mailbox)
-        give_back(part);
+        take_back(part);
 }
 
 // Advances to the next module that still holds its grant, until one has to answer.
@@ -268,14 +269,14 @@ void take_cancel(const MESSAGE &message)
 
 // --- the thread
 
-void take_grant(const void *returned)
+void take_returned_grant(const void *returned)
 {
     for (job_entry &job : job_table()) {
         if (!job.has_started())
             continue;
         for (job_grant &part : job.recipe()) {
             if (static_cast<job_resources *>(&part) == returned && part.out)
-                give_back(part);
+                take_back(part);
         }
     }
 }
@@ -288,7 +289,7 @@ void handle(const MESSAGE &message)
         break;
     case MSG_FREERECIPE:
     case MSG_FREEIO:
-        take_grant(message.param3);
+        take_returned_grant(message.param3);
         break;
     case MSG_CANCELJOB:
         take_cancel(message);

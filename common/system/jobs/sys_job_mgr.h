@@ -53,6 +53,7 @@ void sjm_cancel_current_job();
 
 // --- taking part in a job
 
+// What the modules know of a job. MSG_CANCELJOB names the job by the address of this record.
 struct sjm_recipe_t {
     JOB_TYPES job_type;
     std::uint32_t job_id;  // counts from 1
@@ -61,9 +62,9 @@ struct sjm_recipe_t {
 
 // One module's part in a job. It stays the job manager's.
 struct job_resources {
-    MODULE_ID source;       // the module that its input comes from, or no_module
-    MODULE_ID destination;  // the module that its output goes to, or no_module
-    sjm_recipe_t *JobResources;
+    MODULE_ID source;            // the module that its input comes from, or no_module
+    MODULE_ID destination;       // the module that its output goes to, or no_module
+    sjm_recipe_t *JobResources;  // the job
     resource_t *resource;
     std::uint8_t flag;  // always 0
 };

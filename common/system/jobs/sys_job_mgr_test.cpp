@@ -15,7 +15,7 @@ using testing::HasSubstr;
 namespace {
 
 enum cancel_manners { answers_first, returns_first, finishes_its_work };
-constexpr const char *manners[] = {"answers_first", "returns_first", "finishes_its_work"};
+constexpr const char *manner_names[] = {"answers_first", "returns_first", "finishes_its_work"};
 
 // A module that passes the end of a job on to the next one, one message a step.
 struct worker {
@@ -83,14 +83,17 @@ struct worker {
     std::uint32_t storage[20 * message_words];
 };
 
-// "2:1 " says that job 2 has started. The second number is a sjm_job_status_t: 0 requested,
-// 1 started, 2 done, 3 cancelling, 4 cancelling the next module's part, 5 cancelled.
+// The names of sjm_job_status_t.
+constexpr const char *state_names[] = {"requested",  "started", "done",
+                                       "cancelling", "next",    "cancelled"};
+
+// What the observer was told: "2:started " is about job 2.
 std::string events;
 
 void note(Observer_t *, Subject_t *subject)
 {
     events += std::to_string(sjm_get_job_status_job_id(subject)) + ":" +
-              std::to_string(sjm_get_job_status_state(subject)) + " ";
+              state_names[sjm_get_job_status_state(subject)] + " ";
 }
 
 }  // namespace
@@ -165,7 +168,7 @@ TEST_F(Jobs, pass_from_module_to_module)
     EXPECT_THAT(run("sjm list"),
                 HasSubstr("1  running     ejob_Copy: scan manager, copy, PIPP/PIPR"));
     run_to_the_end();
-    EXPECT_EQ(events, "1:0 1:1 1:2 ");
+    EXPECT_EQ(events, "1:requested 1:started 1:done ");
 }
 
 TEST_F(Jobs, keep_the_printer_awake)
@@ -188,7 +191,8 @@ TEST_F(Jobs, start_in_the_order_of_asking_and_keep_nothing_while_they_wait)
     EXPECT_TRUE(sjm_is_awaited(resource_scanner));
     EXPECT_EQ(sjm_get_active_job_count(), 1u);
     run_to_the_end();
-    EXPECT_EQ(events, "1:0 1:1 2:0 3:0 4:0 4:1 1:2 2:1 2:2 3:1 4:2 3:2 ");
+    EXPECT_EQ(events, "1:requested 1:started 2:requested 3:requested 4:requested 4:started 1:done "
+                      "2:started 2:done 3:started 4:done 3:done ");
 }
 
 TEST_F(Jobs, run_side_by_side_when_they_need_different_resources)
@@ -196,7 +200,7 @@ TEST_F(Jobs, run_side_by_side_when_they_need_different_resources)
     ask(ejob_PrintIO);
     ask(ejob_PrintIO);
     ask(ejob_ScanToHost, SCANPARSEID);
-    EXPECT_EQ(events, "1:0 1:1 2:0 3:0 3:1 ");
+    EXPECT_EQ(events, "1:requested 1:started 2:requested 3:requested 3:started ");
     run_to_the_end();
 }
 
@@ -226,11 +230,12 @@ TEST_F(Jobs, can_be_cancelled_while_they_wait)
     ask(ejob_PrintIO, GEN_PIPP_PIPR_ID);
     ask(ejob_Copy);
     sjm_cancel_job(resource_copy, JOBMGRID);
-    EXPECT_EQ(events, "1:0 1:1 2:0 2:5 ");
+    EXPECT_EQ(events, "1:requested 1:started 2:requested 2:cancelled ");
     run_to_the_end();
     EXPECT_EQ(of(resource_copy).refusals, 1);
     sjm_cancel_job(resource_copy, JOBMGRID);
-    EXPECT_EQ(events, "1:0 1:1 2:0 2:5 1:2 ") << "nothing is left to cancel";
+    EXPECT_EQ(events, "1:requested 1:started 2:requested 2:cancelled 1:done ")
+        << "nothing is left to cancel";
 }
 
 TEST_F(Jobs, all_end_at_once)
@@ -252,7 +257,8 @@ TEST_F(Jobs, all_end_at_once)
     board.run_for(20ms);
     EXPECT_TRUE(ended);
     EXPECT_EQ(of(resource_copy).refusals, 3);
-    EXPECT_EQ(events, "1:0 1:1 2:0 3:0 2:5 3:5 1:3 1:4 1:4 1:4 1:4 1:4 1:5 1:2 ");
+    EXPECT_EQ(events, "1:requested 1:started 2:requested 3:requested 2:cancelled 3:cancelled "
+                      "1:cancelling 1:next 1:next 1:next 1:next 1:next 1:cancelled 1:done ");
 }
 
 TEST_F(Jobs, that_do_not_end_do_not_stop_the_shutdown)
@@ -265,7 +271,7 @@ TEST_F(Jobs, that_do_not_end_do_not_stop_the_shutdown)
 class CancelledJobs : public Jobs, public testing::WithParamInterface<cancel_manners> {};
 INSTANTIATE_TEST_SUITE_P(, CancelledJobs,
                          testing::Values(answers_first, returns_first, finishes_its_work),
-                         [](const auto &info) { return manners[info.param]; });
+                         [](const auto &info) { return manner_names[info.param]; });
 
 TEST_P(CancelledJobs, return_every_resource_at_whatever_point)
 {
@@ -286,10 +292,10 @@ TEST_P(CancelledJobs, return_every_resource_at_whatever_point)
             EXPECT_EQ(rm_find_resource(worker.resource)->free.count, 1u) << "point " << point;
         }
         EXPECT_EQ(rm_find_resource(resource_copy_path)->free.count, 1u);
-        // A job that was done before the cancel went from started to done.
-        EXPECT_THAT(events,
-                    testing::EndsWith(
-                        went_through ? ":1 " + events.substr(0, events.find(':')) + ":2 " : ":2 "));
+        EXPECT_THAT(events, testing::EndsWith(":done "));
+        if (went_through) {
+            EXPECT_THAT(events, testing::Not(HasSubstr("cancel"))) << "the job was done before";
+        }
     }
 }
 

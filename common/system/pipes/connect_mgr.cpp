@@ -8,6 +8,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
+#include "common/files/archives/z_memory.h"
 #include "common/system/pipes/parser_registry.h"
 #include "common/system/pipes/pipe.h"
 #include "kits/kernel/guards.h"
@@ -34,8 +35,6 @@ constexpr unsigned most_parts = 10;
 
 // A page's header has a zero among its first bytes, before any line end. Text has no zeros.
 constexpr std::size_t page_start_size = 64;
-
-constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
 
 enum pipe_stage : std::uint8_t {
     idle,
@@ -160,10 +159,10 @@ verdict pass_over_unknown(connection &c)
 verdict find_gzip(connection &c, bool is_all)
 {
     std::string_view data = c.held.view();
-    if (data.size() < gzip_magic.size() && gzip_magic.starts_with(data) && !is_all)
+    if (data.size() < gzip_start.size() && gzip_start.starts_with(data) && !is_all)
         return needs_more;
     c.may_be_gzip = false;
-    if (data.starts_with(gzip_magic) && !pipe_inflate(c))
+    if (data.starts_with(gzip_start) && !pipe_inflate(c))
         pass_over(c);
     return look_again;
 }
@@ -377,16 +376,16 @@ void hand_over(connection &c)
 // its pauses have added up, it lets others print whenever it pauses, as a cash register does.
 void share_printer(connection &c)
 {
-    const std::uint32_t most = host_io_timeout_ticks();
+    const std::uint32_t io_timeout = host_io_timeout_ticks();
     // A host that has lost its turn has paused for long enough, however short the time-out.
     const std::uint32_t pause =
-        c.goes_on_with.empty() ? c.host.pause_at_end() : std::max(most, rendering_ticks);
+        c.goes_on_with.empty() ? c.host.pause_at_end() : std::max(io_timeout, rendering_ticks);
     c.pjl.paused += pause;
     auto has_waited = [=](const connection &other) {
         return other.stage == waiting && needs_printer(other) &&
-               tx_time_get() - other.waits_since >= most;
+               tx_time_get() - other.waits_since >= io_timeout;
     };
-    if (pause >= rendering_ticks && (c.pjl.paused >= most || first_to_call(has_waited)))
+    if (pause >= rendering_ticks && (c.pjl.paused >= io_timeout || first_to_call(has_waited)))
         c.is_served = false;
 }
 

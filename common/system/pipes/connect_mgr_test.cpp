@@ -11,6 +11,7 @@
 #include "testing/gzip.h"
 
 using testing::ElementsAre;
+using testing::Pair;
 
 // A parser that reads up to the exit language, or to the end, and notes what it read.
 class Pipes : public board_test {
@@ -176,14 +177,14 @@ TEST_F(Pipes, that_are_printed_wait_for_each_other)
     for (host *host : {&usb, &network, &wifi})
         PipeConnect(host->pipe, false);
 
-    std::string order;
+    std::vector<std::pair<port_id, std::string>> jobs;
     while (IOReg *pipe = next_pipe()) {
         EXPECT_EQ(next_pipe(10), nullptr);
-        order += std::to_string(connmgr_get_current_port()) + read_job(pipe) + " ";
+        jobs.emplace_back(connmgr_get_current_port(), read_job(pipe));
         end(pipe);
     }
-    // The numbers are those of port_id.
-    EXPECT_EQ(order, "2@PJL a 2ZJZJ b 3ZJZJ c 6ZJZJ d ");
+    EXPECT_THAT(jobs, ElementsAre(Pair(port_usb, "@PJL a"), Pair(port_usb, "ZJZJ b"),
+                                  Pair(port_network, "ZJZJ c"), Pair(port_wifi, "ZJZJ d")));
     EXPECT_EQ(connmgr_get_current_port(), port_none);
 }
 
@@ -333,7 +334,7 @@ struct read_case {
 // Four bytes come, one each 1.5 s. The time-out is 15 s, a brief wait 0.5 s.
 class Reads : public Pipes, public testing::WithParamInterface<read_case> {};
 INSTANTIATE_TEST_SUITE_P(, Reads,
-                         testing::Values(read_case{"all", pipe_read_all, 4, 21},
+                         testing::Values(read_case{"all", pipe_read_all, 4, 6 + 15},
                                          read_case{"within_timeout", pipe_read_within_timeout, 1,
                                                    2},
                                          read_case{"at_once", pipe_read_at_once, 0, 0},
@@ -350,5 +351,6 @@ TEST_P(Reads, wait_as_long_as_they_say)
     std::uint32_t start = tx_time_get();
     char buffer[10];
     EXPECT_EQ(host.pipe->read(host.pipe, buffer, sizeof buffer, GetParam().mode), GetParam().count);
-    EXPECT_EQ((tx_time_get() - start + 50) / 100, GetParam().seconds);
+    std::uint32_t ticks = tx_time_get() - start;
+    EXPECT_EQ((ticks + TX_TICKS_PER_SECOND / 2) / TX_TICKS_PER_SECOND, GetParam().seconds);
 }

@@ -24,7 +24,8 @@ TEST_F(FileToPipe, feeds_the_connection_manager)
     auto done = [](const char *path, void *user_data) {
         finished = std::string{path} + static_cast<const char *>(user_data);
     };
-    EXPECT_EQ(file_to_pipe("/tmp/a", done, const_cast<char *>("!")), 0);
+    char user_data[] = "!";
+    EXPECT_EQ(file_to_pipe("/tmp/a", done, user_data), 0);
     IOReg *pipe = parser.wait_for_pipe();
     ASSERT_NE(pipe, nullptr);
     EXPECT_EQ(connmgr_get_current_port(), port_file);

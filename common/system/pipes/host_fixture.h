@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
 #include <functional>
 #include <string>
 
@@ -16,17 +17,18 @@ struct host {
     explicit host(std::string data, port_id id = port_usb, pipe_type type = e_Print)
         : data{std::move(data)}, id{id}
     {
-        connmgr_port_t port{.read = read, .write = write, .ioctl = control, .context = this};
-        port.type = type;
+        connmgr_port_t port{
+            .read = read, .write = write, .ioctl = control, .context = this, .type = type};
         pipe = connmgr_create_pipe(&port);
     }
 
     static int read(void *context, void *buffer, std::uint32_t length, std::uint32_t)
     {
         host &self = *static_cast<host *>(context);
-        if (self.is_endless)
-            return static_cast<int>(
-                std::string(length, '\033').copy(static_cast<char *>(buffer), length));
+        if (self.is_endless) {
+            std::memset(buffer, '\033', length);
+            return static_cast<int>(length);
+        }
         if (self.data.empty() && self.has_left)
             return -1;
         if (tx_time_get() < self.silent_until)

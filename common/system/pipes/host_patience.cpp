@@ -12,8 +12,7 @@ namespace {
 // bytes, however long it takes to render.
 constexpr std::size_t slowest_bytes_per_tick = 5, slowest_bytes_of_document_per_tick = 2;
 
-// Times the usual patience.
-constexpr std::uint32_t most_patience = 4;
+constexpr std::uint32_t highest_patience_factor = 4;
 
 }  // namespace
 
@@ -50,8 +49,8 @@ host_patience host_patience_in(host_stage stage)
 
 void host_place::watch(bool (*has_waiting_hosts)())
 {
-    const auto free = std::ranges::find(queues_, nullptr);
-    DBG_ASSERT(free != queues_.end());
+    const auto free = std::ranges::find(has_waiting_hosts_, nullptr);
+    DBG_ASSERT(free != has_waiting_hosts_.end());
     *free = has_waiting_hosts;
 }
 
@@ -65,7 +64,7 @@ bool host_place::is_wanted(std::uint32_t ticks) const
     // Whoever asked in vain shortly before the last `ticks` began still waited then.
     bool was_asked_for =
         last_wanted_ && tx_time_get() - *last_wanted_ < ticks + host_io_timeout_ticks();
-    return was_asked_for || std::ranges::any_of(queues_, [](auto has_waiting) {
+    return was_asked_for || std::ranges::any_of(has_waiting_hosts_, [](auto has_waiting) {
                return has_waiting && has_waiting();
            });
 }
@@ -123,7 +122,7 @@ host_patience host_wait::patience() const
 {
     host_patience patience = host_patience_in(stage_);
     if (stage_ == host_stage::in_document)
-        patience.wanted *= place_->patience_;
+        patience.wanted *= place_->patience_factor_;
     return patience;
 }
 
@@ -146,6 +145,8 @@ bool host_wait::must_leave() const
 
 void host_wait::send_away()
 {
-    if (stage_ == host_stage::in_document)
-        place_->patience_ = place_->patience_ < most_patience ? 2 * place_->patience_ : 1;
+    if (stage_ != host_stage::in_document)
+        return;
+    std::uint32_t &factor = place_->patience_factor_;
+    factor = factor < highest_patience_factor ? 2 * factor : 1;
 }

@@ -18,7 +18,7 @@
 constexpr std::uint32_t host_pause_ticks = 50;
 
 enum class host_stage : std::uint8_t {
-    // Of a web client:
+    // Stages of a web client:
     before_request,  // it has begun a connection, or a request's header
     in_request,      // it sends one, or takes the answer
     after_answer,    // it may ask again, and loses nothing otherwise
@@ -57,9 +57,9 @@ public:
 private:
     friend class host_wait;
 
-    std::array<bool (*)(), 4> queues_{};
+    std::array<bool (*)(), 4> has_waiting_hosts_{};
     std::optional<std::uint32_t> last_wanted_;  // when want() was called
-    std::uint32_t patience_ = 1;  // multiplies `wanted` within documents: see send_away()
+    std::uint32_t patience_factor_ = 1;  // multiplies `wanted` within documents: see send_away()
 };
 
 namespace host_places {
@@ -76,7 +76,7 @@ public:
     // From now on the printer has nothing to do until the host sends, or takes, something.
     void begin() { count(true); }
     void end() { count(false); }
-    // It has sent so many, or taken so many.
+    // The host has sent so many bytes, or has taken so many.
     void count_came(std::size_t bytes);
     void count_taken(std::size_t bytes);
     void begin_anew();

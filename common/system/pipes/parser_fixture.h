@@ -43,7 +43,8 @@ public:
     {
         std::string data;
         char piece[1000];
-        for (int count; (count = pipe->read(pipe, piece, sizeof piece, pipe_read_briefly)) > 0;)
+        int count;
+        while ((count = pipe->read(pipe, piece, sizeof piece, pipe_read_briefly)) > 0)
             data.append(piece, count);
         connmgr_end_parse(pipe, 0);
         tx_thread_sleep(TX_TICKS_PER_SECOND);

@@ -19,7 +19,6 @@ constexpr std::uint32_t spare_bytes = 256;
 constexpr std::uint32_t write_ticks = 8000;  // for a host that doesn't read
 
 constexpr int end_of_data = -1;
-constexpr std::uint8_t gzip_first_byte = 0x1F;
 
 int read_port(connmgr_pipe &pipe, void *buffer, std::uint32_t length, std::uint32_t ticks)
 {
@@ -57,7 +56,7 @@ int read_inflated(connmgr_pipe &pipe, void *buffer, std::uint32_t length, std::u
             gzip.z.next_in = gzip.input;
             gzip.z.avail_in = static_cast<uInt>(got);
         }
-        if (gzip.between_members && *gzip.z.next_in != gzip_first_byte) {
+        if (gzip.between_members && *gzip.z.next_in != gzip_magic[0]) {
             stop_inflating(pipe);
             return read_port(pipe, buffer, length, ticks);
         }
@@ -94,6 +93,11 @@ std::uint32_t ticks_to_wait(int mode)
     }
 }
 
+const connmgr_port_t &port_of(IOReg *pipe)
+{
+    return static_cast<connmgr_pipe *>(pipe)->port;
+}
+
 // --- operations of the pipe
 
 int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
@@ -127,33 +131,31 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
 using port_write = int (*)(void *context, void *buffer, std::uint32_t length,
                            std::uint32_t timeout);
 
-int write_to(IOReg *handle, port_write connmgr_port_t::*operation, void *buffer,
-             std::uint32_t length, std::uint32_t ticks = write_ticks)
+int write_to_port(IOReg *pipe, port_write write, void *buffer, std::uint32_t length,
+                  std::uint32_t ticks)
 {
-    auto &pipe = *static_cast<connmgr_pipe *>(handle);
-    const port_write write = pipe.port.*operation;
     if (!write) {
         mem_free(buffer);
         return static_cast<int>(length);
     }
-    int sent = write(pipe.port.context, buffer, length, ticks);
-    pipe.host.count_taken(static_cast<std::size_t>(std::max(sent, 0)));
+    int sent = write(port_of(pipe).context, buffer, length, ticks);
+    pipe->host.count_taken(static_cast<std::size_t>(std::max(sent, 0)));
     return sent;
 }
 
 int pipe_write(IOReg *pipe, void *buffer, std::uint32_t length)
 {
-    return write_to(pipe, &connmgr_port_t::write, buffer, length);
+    return write_to_port(pipe, port_of(pipe).write, buffer, length, write_ticks);
 }
 
 int pipe_write_status(IOReg *pipe, void *buffer, std::uint32_t length)
 {
-    return write_to(pipe, &connmgr_port_t::write_status, buffer, length);
+    return write_to_port(pipe, port_of(pipe).write_status, buffer, length, write_ticks);
 }
 
-int pipe_control(IOReg *handle, int command, void *argument)
+int pipe_control(IOReg *pipe, int command, void *argument)
 {
-    const connmgr_port_t &port = static_cast<connmgr_pipe *>(handle)->port;
+    const connmgr_port_t &port = port_of(pipe);
     return port.ioctl ? port.ioctl(port.context, command, argument) : 0;
 }
 
@@ -277,7 +279,7 @@ void pipe_recover(connmgr_pipe &pipe)
 
 int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length)
 {
-    return write_to(pipe, &connmgr_port_t::write, buffer, length, host_pause_ticks);
+    return write_to_port(pipe, port_of(pipe).write, buffer, length, host_pause_ticks);
 }
 
 void agPipeRewind(IOReg *handle, const void *bytes, std::uint32_t count)

@@ -26,7 +26,8 @@ public:
     void clear() { first_ = last_; }
     // Like clear(), and frees the memory if it has grown past the look-ahead.
     void reset();
-    // For so many bytes before and after those it has. Returns false when memory is short.
+    // Makes room for so many bytes before and after those it has. Returns false when memory is
+    // short.
     bool make_room(std::uint32_t before, std::uint32_t after);
 
 private:

@@ -1,7 +1,7 @@
 #include "common/devices/timer/timer.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/erp_mgr.h"
-#include "common/system/power/power_fixture.h"
+#include "common/system/power/power_manager_fixture.h"
 #include "testing/power_fixture.h"
 
 namespace {
@@ -91,7 +91,7 @@ TEST_F(PowerSettings, outlive_the_power)
         start_power_manager();
         std::uint32_t events;
         EXPECT_EQ(pwr_schema_get_wake_on_events(&events), 0);
-        EXPECT_EQ(events, 0x1Fu) << "not all of them";  // bit 4 has no event
+        EXPECT_EQ(events, pwr_wake_on_everything);
         EXPECT_EQ(pwr_mgr_get_idle_time(), 60);
         pwr_schema_set_wake_on_events(PWR_WAKE_PANEL);
         pwr_schema_set_power_off_delay_in_minutes(90);

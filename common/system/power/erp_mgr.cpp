@@ -31,7 +31,7 @@ bool is_connected()
 }
 
 // A busy printer never counts as unused.
-bool is_of_no_use()
+bool is_unused()
 {
     if (!pwr_saves_power())
         return false;
@@ -47,7 +47,7 @@ std::uint32_t off_minutes()
 
 void update_clock()
 {
-    erp.clock.update(is_of_no_use(), off_minutes());
+    erp.clock.update(is_unused(), off_minutes());
 }
 
 void prepare_for_sleep(std::uint32_t)

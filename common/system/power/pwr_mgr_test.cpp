@@ -1,4 +1,4 @@
-#include "common/system/power/power_fixture.h"
+#include "common/system/power/power_manager_fixture.h"
 
 #include <algorithm>
 #include <span>

@@ -19,7 +19,7 @@ namespace {
 // The block "PWRS".
 constexpr std::uint32_t block_version = 1;
 struct power_settings {
-    std::uint32_t wake_on_events = 0x1F;  // all; bit 4 has no event
+    std::uint32_t wake_on_events = pwr_wake_on_everything;
     std::uint16_t power_off_minutes = 0;
     std::uint16_t spare = 0;
 };

@@ -13,6 +13,7 @@ enum pwr_wake_event : std::uint32_t {
     PWR_WAKE_WIFI = 1 << 2,
     PWR_WAKE_PANEL = 1 << 3,
 };
+constexpr std::uint32_t pwr_wake_on_everything = 0x1F;  // the default; bit 4 has no event
 
 // Return 0. The setting is non-volatile.
 int pwr_schema_get_wake_on_events(std::uint32_t *mask);

@@ -1,7 +1,7 @@
 #include "common/devices/asic/power/asic_pwr.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/link/scripted_link_fixture.h"
-#include "common/system/power/power_fixture.h"
+#include "common/system/power/power_manager_fixture.h"
 #include "testing/command.h"
 
 class PowerConfig : public power_manager_test {
@@ -35,7 +35,7 @@ protected:
 
 TEST_F(PowerConfig, chooses_the_schema_by_what_must_go_on_working)
 {
-    constexpr std::uint32_t all = 0x1F;  // the default, though bit 4 has no event
+    constexpr std::uint32_t all = pwr_wake_on_everything;
     EXPECT_EQ(schema_for(all), "usbd");
     net_iface_init(scripted_links);
     EXPECT_EQ(schema_for(all), "usbd");

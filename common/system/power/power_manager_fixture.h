@@ -1,5 +1,5 @@
-// power_fixture.h: a board whose power manager runs, with the console. Tests add drivers of their
-// own, which note what they are asked.
+// power_manager_fixture.h: a board whose power manager runs, with the console. Tests add drivers
+// of their own, which note what they are asked.
 #pragma once
 
 #include <string>
