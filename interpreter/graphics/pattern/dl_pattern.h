@@ -5,7 +5,9 @@
 #include <span>
 
 #include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/page/page_state.h"
 #include "interpreter/render/display_list/pattern.h"
+#include "interpreter/render/surface/pixel_layout.h"
 
 // An empty pattern of the size, with a mask and, unless `maskOnly`, grays. Null without memory.
 RefPtr<DLpatternDesc> CreatePatternXL(PDIipoint size, bool maskOnly);
@@ -20,7 +22,8 @@ RefPtr<DLpatternDesc> PDI1ApplyPattern(PDIipoint size, bool maskOnly, auto inkAt
         std::uint32_t *mask = pattern->maskRow(y);
         for (int x = 0; x < size.x; ++x) {
             std::uint8_t ink = inkAt(PDIipoint{x, y});
-            mask[x / 32] |= std::uint32_t{ink != 0} << (31 - x % 32);
+            if (ink != INK_WHITE)
+                DLsetBit(mask, x);
             if (grays)
                 grays[x] = ink;
         }

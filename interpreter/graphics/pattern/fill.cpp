@@ -63,9 +63,9 @@ DLresult install_pcl5_fill(int fill)
 }
 
 // Installs a fill of PCL XL.
-DLresult PDIgetRotTileEntry(int fill_flag)
+DLresult PDIgetRotTileEntry(int fill)
 {
-    switch (fill_flag) {
+    switch (fill) {
     case FILLwhite:
         PDI1.color[0] = INK_WHITE;
         return install_color(FG_WHITE, INK_WHITE);
@@ -79,8 +79,8 @@ DLresult PDIgetRotTileEntry(int fill_flag)
     case FILLxlNone:
         return DL_SUCCESS;
     }
-    DBGassert(fill_flag >= UDFP_MIN && fill_flag <= UDFP_TOP);
-    DLresult result = install_pattern(FG_USER_PATTERN, PDIgetRasPatTile, fill_flag);
+    DBGassert(fill >= UDFP_MIN && fill <= UDFP_TOP);
+    DLresult result = install_pattern(FG_USER_PATTERN, PDIgetRasPatTile, fill);
     if (result != DL_SUCCESS)
         XLpatternFailed();
     return result;

@@ -1,5 +1,6 @@
 #include "interpreter/graphics/pattern/halftone.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -93,7 +94,7 @@ const PDIditherMatrix *matrix_of(int method)
 bool is_made_from(const DLScreen &screen, const PDI1ScreenDesc &thresholds)
 {
     // A screen raises thresholds of 0 to 1.
-    auto same = [](std::uint8_t a, std::uint8_t b) { return a == b || a + b == 1; };
+    auto same = [](int a, int b) { return std::max(a, 1) == std::max(b, 1); };
     return screen.depth() == device_depth() && screen.width == thresholds.width &&
            screen.height == thresholds.height &&
            std::equal(screen.thresholds, screen.thresholds + screen.width * screen.height,

@@ -14,11 +14,11 @@
 namespace {
 
 // The page is divided into squares that every cell and pattern fills evenly.
-constexpr int side = 384;
+constexpr int side = 384, squares_in_row = 12;
 
 PDIibox square(int n)
 {
-    int x = n % 12 * side, y = n / 12 * side;
+    int x = n % squares_in_row * side, y = n / squares_in_row * side;
     return {x, y, x + side, y + side};
 }
 
@@ -48,43 +48,49 @@ std::string corner_of(const drawn_page &page, int n, PDIipoint size)
 
 // Three by two:  ##.
 //                #..
-int define_hook()
+int define_hook_shape()
 {
     UDFPbitmap bitmap = PDIallocbitmap({3, 2}, UDFP_BITONAL, UDFP_FROM_PCL);
-    bitmap.bytes[0] = 0xc0;
-    bitmap.bytes[bitmap.rowBytes] = 0x80;
+    bitmap.bytes[0] = 0b11000000;
+    bitmap.bytes[bitmap.rowBytes] = 0b10000000;
     return PDI1findDuplicateUDFP(bitmap.id);
 }
 
-// Methods 1 to RM_BestHalftone use the halftone that is set. The test sets the coarse one for this.
-constexpr int coarse_halftone = 1;
+struct screen_case {
+    PDIrenderMethod method;
+    PDIhalftone halftone = PDI_HIGH_LPI;  // only RM_BestHalftone follows it
+};
 
-// The render model, and the render method.
-class Screens : public testing::TestWithParam<std::tuple<int, int>> {};
+// The render model, and the screen.
+class Screens : public testing::TestWithParam<std::tuple<int, screen_case>> {};
 
 TEST_P(Screens, are_linear_in_tone)
 {
-    auto [model, method] = GetParam();
+    constexpr int black = 17;  // the last square; the first is white
+    auto [model, screen] = GetParam();
     auto draw = [&] {
-        PDI1setHalftone(PDI_VECTOR, method == coarse_halftone ? PDI_LOW_LPI : PDI_HIGH_LPI);
+        PDI1setHalftone(PDI_VECTOR, screen.halftone);
         PDI1beginObject(PDI_VECTOR);
-        PDIXLsetHalftone({std::uint8_t(method), PDI1_NO_ENTRY});
-        for (int n = 0; n < 18; ++n) {  // from white to black
-            PDIXLsetGrayLevel(255 - 15 * n);
+        PDIXLsetHalftone({screen.method, PDI1_NO_ENTRY});
+        for (int n = 0; n <= black; ++n) {
+            PDIXLsetGrayLevel(255 - 255 * n / black);
             paint(n, FILLxlGray);
         }
     };
     drawn_page page = draw_page(PDI_PCLXL, draw, model);
     double tolerance = model == OMrenderModel::G1 ? 0.004 : 0.04;
-    for (int n = 0; n < 18; ++n)
-        EXPECT_NEAR(page.tone(square(n)), n / 17.0, n % 17 ? tolerance : 0) << n;
+    EXPECT_EQ(page.tone(square(0)), 0);
+    for (int n = 1; n < black; ++n)
+        EXPECT_NEAR(page.tone(square(n)), double(n) / black, tolerance) << n;
+    EXPECT_EQ(page.tone(square(black)), 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(BuiltIn, Screens,
                          testing::Combine(testing::Values(OMrenderModel::G1, OMrenderModel::G2),
-                                          testing::Values(coarse_halftone, RM_BestHalftone,
-                                                          RM_MonoClusterHalftone,
-                                                          RM_PCLGrayHalftone)));
+                                          testing::Values(screen_case{RM_BestHalftone, PDI_LOW_LPI},
+                                                          screen_case{RM_BestHalftone},
+                                                          screen_case{RM_MonoClusterHalftone},
+                                                          screen_case{RM_PCLGrayHalftone})));
 
 TEST(Cells, that_are_large_use_every_threshold)
 {
@@ -144,18 +150,36 @@ TEST(AdjustedMatrices, are_not_shared_between_depths)
 
 TEST(BuiltinFills, have_their_densities)
 {
-    // Hatch lines take 4 of 32 pixels, or 6 when they are slanted. Shades ink 1 to 54 of 64 blocks.
-    static constexpr std::pair<int, double> fills[] = {
-        {-6, .340}, {-5, .234}, {-4, .188}, {-3, .188}, {-2, .125}, {-1, .125}, {0, 0},  {2, .016},
-        {3, .031},  {20, .125}, {21, .25},  {55, .438}, {56, .656}, {99, .844}, {100, 1}};
+    // Hatch lines take 4 of 32 pixels, or 6 when they are slanted. Shades ink some of 64 blocks.
+    constexpr double straight = 4 / 32.0, slanted = 6 / 32.0;
+    static constexpr struct {
+        int fill;
+        double tone;
+    } cases[] = {
+        {-6, 2 * slanted - slanted * slanted},  // lines both ways, which share their crossings
+        {-5, 2 * straight - straight * straight},
+        {-4, slanted},
+        {-3, slanted},
+        {-2, straight},
+        {-1, straight},
+        {FILLwhite, 0},
+        {2, 1 / 64.0},
+        {3, 2 / 64.0},
+        {20, 8 / 64.0},
+        {21, 16 / 64.0},
+        {55, 28 / 64.0},
+        {56, 42 / 64.0},
+        {99, 54 / 64.0},
+        {FILLblack, 1},
+    };
     for (int model : {OMrenderModel::G1, OMrenderModel::G2}) {
         auto draw = [] {
-            for (std::size_t n = 0; n < std::size(fills); ++n)
-                paint(n, fills[n].first);
+            for (std::size_t n = 0; n < std::size(cases); ++n)
+                paint(n, cases[n].fill);
         };
         drawn_page page = draw_page(PDI_PCL, draw, model);
-        for (std::size_t n = 0; n < std::size(fills); ++n)
-            EXPECT_NEAR(page.tone(square(n)), fills[n].second, 0.001) << fills[n].first;
+        for (std::size_t n = 0; n < std::size(cases); ++n)
+            EXPECT_NEAR(page.tone(square(n)), cases[n].tone, 0.001) << cases[n].fill;
     }
 }
 
@@ -175,7 +199,7 @@ TEST(Patterns, let_the_page_show_through_unless_they_are_opaque)
 TEST(UserPatterns, turn_with_the_user_rotation_and_follow_the_anchor)
 {
     drawn_page page = draw_page(PDI_PCL, [] {
-        int id = define_hook();
+        int id = define_hook_shape();
         anchor_at_bitmap_corner();
         for (int turns = 0; turns < 4; ++turns) {
             PDIurotate(PDIturns(turns));
@@ -195,8 +219,8 @@ TEST(UserPatterns, turn_with_the_user_rotation_and_follow_the_anchor)
 TEST(UserPatterns, are_shared_and_outlast_their_deletion_on_the_page)
 {
     drawn_page page = draw_page(PDI_PCL, [] {
-        int id = define_hook();
-        EXPECT_EQ(define_hook(), id);  // its second use
+        int id = define_hook_shape();
+        EXPECT_EQ(define_hook_shape(), id);  // its second use
         paint(0, id);
         PDI1deleteUDFP(id);
         EXPECT_EQ(PDI1.areaFill, FILLblack);

@@ -14,11 +14,12 @@
 #include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/table.h"
+#include "interpreter/render/surface/pixel_layout.h"
 
 namespace {
 
 constexpr std::uint32_t trace_patterns = 0x4;
-constexpr std::uint8_t reclaim_step = 4;
+constexpr std::uint8_t reclaim_step = 4;  // of the cycle in runtime/memory/memory_space.h
 
 // Pixels of a tile; also the longest common period of tile and halftone cell, in dots of 600 dpi.
 constexpr std::int64_t large_tile = 500000;
@@ -28,7 +29,7 @@ constexpr int reference_dpi = 600;
 struct tile_layout {
     PDIipoint size;
     PDIrotation rotation;
-    bool brush;
+    bool has_brush_palette;
 
     bool operator==(const tile_layout &) const = default;
 };
@@ -158,13 +159,15 @@ std::optional<std::array<std::uint8_t, 256>> inks_of(const RASTERPATTERN &entry)
 RefPtr<DLpatternDesc> masked_definition(const RASTERPATTERN &entry)
 {
     DLpatternDesc &pixels = *entry.pixels;
-    if (pixels.patternSurface.numSurfaceData > 1)
+    bool has_mask = pixels.patternSurface.numSurfaceData > 1;
+    if (has_mask)
         return entry.pixels;
     if (DLPatternAddMask(&pixels) != DL_SUCCESS)
         return nullptr;
     for (int y = 0; y < pixels.height; ++y)
         for (int x = 0; x < pixels.width; ++x)
-            pixels.maskRow(y)[x / 32] |= std::uint32_t{pixels.colorRow(y)[x] != 0} << (31 - x % 32);
+            if (pixels.colorRow(y)[x] != INK_WHITE)
+                DLsetBit(pixels.maskRow(y), x);
     return entry.pixels;
 }
 

@@ -70,8 +70,9 @@ public:
         if (int index = findFree(); index != PDI1_NO_ENTRY)
             return index;
         int first_new = count;
-        return count < limit && resize(std::min(count + growthStep, limit)) ? first_new
-                                                                            : PDI1_NO_ENTRY;
+        if (count >= limit || !resize(std::min(count + growthStep, limit)))
+            return PDI1_NO_ENTRY;
+        return first_new;
     }
 
     // Frees the entries in use that match, and returns their number.

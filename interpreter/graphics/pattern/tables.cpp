@@ -9,8 +9,7 @@
 
 namespace {
 
-// The languages that have tables, as bits: each PDIinterpreter value is one.
-unsigned users;
+unsigned languages_with_tables;  // each PDIinterpreter value is one bit
 
 bool create_own_tables()
 {
@@ -24,7 +23,7 @@ bool create_own_tables()
 bool PDI1grafinit()
 {
     PDIsetBrushChanged();
-    users |= pPDIstate->interpreter;
+    languages_with_tables |= pPDIstate->interpreter;
     if (create_own_tables() && PDI1setupUDDTable())
         return true;
     PDI1freePatternTables();
@@ -40,7 +39,7 @@ void PDI1freePatternTables()
         PDIfreeRastPatTable();
         PDIfreeAdjDithMatTable();
     }
-    users &= ~pPDIstate->interpreter;
-    if (users == 0)
+    languages_with_tables &= ~pPDIstate->interpreter;
+    if (languages_with_tables == 0)
         PDI1freeUDDTable();
 }

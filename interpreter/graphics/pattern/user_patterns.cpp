@@ -17,9 +17,14 @@ namespace {
 constexpr std::size_t largest_bitmap = 4 << 20;  // bytes
 constexpr std::uint8_t reclaim_step = 3;         // of the cycle in runtime/memory/memory_space.h
 
+bool has_byte_pixels(UDFPkind kind)
+{
+    return kind == UDFP_INDEXED8 || kind == UDFP_TWO_PENS;
+}
+
 struct UDFPentry {
     bool inUse() const { return bitmap != nullptr; }
-    bool hasBytePixels() const { return kind >= UDFP_INDEXED8; }
+    bool hasBytePixels() const { return has_byte_pixels(kind); }
     std::size_t rowBytes() const { return hasBytePixels() ? size.x : DLrowBytes(size.x, 1); }
     std::span<std::uint8_t> bytes() const { return {bitmap.get(), rowBytes() * size.y}; }
 
@@ -54,11 +59,11 @@ std::uint8_t reclaimer_id;
 
 struct pattern_counts {
     int allocated, duplicated;
-} counts[2];
+} pcl_counts, hpgl_counts;
 
 pattern_counts &counts_of(UDFPclass origin)
 {
-    return counts[origin == UDFP_FROM_PCL];
+    return origin == UDFP_FROM_PCL ? pcl_counts : hpgl_counts;
 }
 
 UDFPentry &entry_of(int ID)
@@ -96,8 +101,7 @@ void drop_objects()
     builtinPatternCache.freeIf([](const builtin_entry &) { return true; });
 }
 
-// The ink of each pixel value that the pattern can hold. With PDI_USE_CURRENT_PEN, the bits of an
-// indexed pattern are pens, and every byte but 0 has the current colour.
+// The ink of each pixel value that the pattern can hold.
 std::array<std::uint8_t, 256> inks_of(const UDFPentry &entry)
 {
     std::array<std::uint8_t, 256> inks{INK_WHITE, PDI1.color[0]};
@@ -105,10 +109,16 @@ std::array<std::uint8_t, 256> inks_of(const UDFPentry &entry)
         return inks;
 
     bool current_pen = PDI1.patternPenMode == PDI_USE_CURRENT_PEN;
-    bool pens = entry.hasBytePixels() ? entry.origin == UDFP_FROM_HPGL : current_pen;
-    for (int value = 0; value < (entry.hasBytePixels() ? 256 : 2); ++value)
-        inks[value] = entry.hasBytePixels() && current_pen && value != 0 ? PDI1.color[0]
-                                                                         : HPgetPalInk(value, pens);
+    if (!entry.hasBytePixels()) {
+        // While the current pen draws, the bits are pens too.
+        for (int bit : {0, 1})
+            inks[bit] = HPgetPalInk(bit, current_pen);
+        return inks;
+    }
+    bool are_pens = entry.origin == UDFP_FROM_HPGL;
+    inks[0] = HPgetPalInk(0, are_pens);
+    for (int value = 1; value < 256; ++value)
+        inks[value] = current_pen ? PDI1.color[0] : HPgetPalInk(value, are_pens);
     return inks;
 }
 
@@ -197,7 +207,7 @@ UDFPkind PDI1getUDFPKind(int ID)
 
 void PDI1setUDFPKind(int ID, UDFPkind kind)
 {
-    DBGassert(entry_of(ID).hasBytePixels() == (kind >= UDFP_INDEXED8));
+    DBGassert(entry_of(ID).hasBytePixels() == has_byte_pixels(kind));
     entry_of(ID).kind = kind;
 }
 
@@ -262,7 +272,7 @@ void PDI1freeUDFPTables()
 
 void PDI1resetUDFPCounters()
 {
-    std::ranges::fill(counts, pattern_counts{});
+    pcl_counts = hpgl_counts = {};
 }
 
 bool PDI1isUDFPDefined(int ID)
@@ -286,7 +296,7 @@ DLresult PDI1installUDFP(int ID)
     PDIpatternLook look{PDI1.color[0], mask_only, PDI1global.userRotation, PDI1.patternPenMode,
                         PDI1global.colorGeneration};
     if (!entry.pattern || entry.look != look) {
-        entry.pattern = nullptr;
+        entry.pattern = nullptr;  // makes room for the new one
         entry.pattern = PDI1buildPatternColors(entry, mask_only);
         entry.look = look;
     }

@@ -19,7 +19,7 @@ constexpr double vertex_margin = 0.001;
 // limit, or when its elements times the pen's reach (clamped to the range) exceed the second.
 constexpr double elements_per_pixel = 4;
 constexpr double most_painted_rows = 1 << 26;
-constexpr double narrowest = 512, widest = 8192;
+constexpr double least_reach = 512, most_reach = 8192;
 
 // Fractions of a segment.
 struct stretch {
@@ -28,7 +28,8 @@ struct stretch {
     void limit(double start, double end, double low, double high)
     {
         if (start == end) {
-            to = start < low || start > high ? 0 : to;
+            if (start < low || start > high)
+                to = 0;
             return;
         }
         double a = (low - start) / (end - start), b = (high - start) / (end - start);
@@ -48,7 +49,7 @@ private:
     {
         return std::max(0.0, double{dash.entries[index].length} * stroke.scale);
     }
-    double length_of(const strokePoint &from, const strokePoint &to) const;
+    double dashed_length(const strokePoint &from, const strokePoint &to) const;
     void next_element();
     void apply_phase();
     bool is_on_at_end() const;
@@ -114,8 +115,9 @@ bool dasher::run()
     return is_closed_in_dash;
 }
 
-// An adaptive pattern is squeezed until it fits the segment a whole number of times.
-double dasher::length_of(const strokePoint &from, const strokePoint &to) const
+// The length of a segment, measured by the pattern. An adaptive pattern is squeezed until it fits a
+// whole number of times.
+double dasher::dashed_length(const strokePoint &from, const strokePoint &to) const
 {
     double length = PDIlength(to.point - from.point);
     if (dash.mode == PDI_DASH_ADAPTIVE && std::abs(length - pattern_length) > vertex_margin)
@@ -149,7 +151,7 @@ bool dasher::is_on_at_end() const
 {
     double distance = 0;
     for (std::size_t i = 1; i < sub_path.points.size(); ++i)
-        distance += length_of(sub_path.points[i - 1], sub_path.points[i]);
+        distance += dashed_length(sub_path.points[i - 1], sub_path.points[i]);
     distance = std::fmod(distance + vertex_margin, period) - element_length;
     bool is_on_there = is_on;
     for (int i = element + 1; distance >= 0; ++i) {
@@ -185,7 +187,7 @@ strokePoint boundary_at(const strokePoint &from, const strokePoint &to, double l
 
 void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
 {
-    double length = length_of(from, to);
+    double length = dashed_length(from, to);
     if (!std::isfinite(length))
         return;
     covered += length;
@@ -193,9 +195,9 @@ void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
     PDIpoint start = stroke.toDevice(from.point), end = stroke.toDevice(to.point);
     stretch visible = visible_part(start, end);
     double elements = visible.size() * length / pattern_length * dash.count;
-    double most = std::min(most_painted_rows / std::clamp(pen_reach, narrowest, widest),
+    double most = std::min(most_painted_rows / std::clamp(pen_reach, least_reach, most_reach),
                            elements_per_pixel * (visible.size() * PDIlength(end - start) + 1));
-    bool is_too_fine = !(elements <= most);
+    bool is_too_fine = !(elements <= most);  // also for NaN
 
     // The count, with a few rounds to spare, ends the loop when `covered` is so large that
     // subtracting an element leaves it as it is.
@@ -203,10 +205,13 @@ void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
     for (; boundaries_left > 0 && reaches_boundary() && !stroke.hasEnded(); --boundaries_left) {
         double left = length > 0 ? std::clamp((covered - element_length) / length, 0.0, 1.0) : 0;
         cross_boundary(boundary_at(from, to, left));
-        if (is_too_fine ? is_on : 1 - left > visible.to)
+        // In a segment that is drawn solid, the first dash reaches into the last period.
+        bool skips_to_last_period = is_too_fine ? is_on : 1 - left > visible.to;
+        double hidden_ahead = covered - (1 - visible.from) * length;
+        if (skips_to_last_period)
             covered = std::fmod(covered, period);
-        else if (double hidden = covered - (1 - visible.from) * length; hidden > period)
-            covered -= std::min(hidden - std::fmod(hidden, period), covered);
+        else if (hidden_ahead > period)
+            covered -= std::min(hidden_ahead - std::fmod(hidden_ahead, period), covered);
     }
     if (covered > period + element_length)
         covered = std::fmod(covered, period);

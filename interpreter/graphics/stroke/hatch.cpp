@@ -31,8 +31,12 @@ struct hatch_frame {
 NFpath transformed(const NFpath &path, const PDImatrix &m)
 {
     NFpath result;
-    for (auto [point, optype] : path.segments)
-        (optype == NF_MOVE ? NFmoveTo : NFlineTo)(result, matrixTransformPoint(m, point));
+    for (auto [point, optype] : path.segments) {
+        if (optype == NF_MOVE)
+            NFmoveTo(result, matrixTransformPoint(m, point));
+        else
+            NFlineTo(result, matrixTransformPoint(m, point));
+    }
     return result;
 }
 

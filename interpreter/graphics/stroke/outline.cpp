@@ -37,12 +37,12 @@ float room_at(std::span<const strokePoint> points, std::size_t i)
 void outline_run(strokeState &stroke, std::span<const strokePoint> points, PDIlineCap start_cap,
                  PDIlineCap end_cap)
 {
-    std::size_t last = points.size() - 1;
+    int last = points.size() - 1;
     strokeCap(stroke, start_cap, points[0].point, points[0].out);
-    for (std::size_t i = 1; i < last; ++i)
+    for (int i = 1; i < last; ++i)
         strokeJoin(stroke, points[i], room_at(points, i));
     strokeCap(stroke, end_cap, points[last].point, -points[last].in);
-    for (std::size_t i = last; i-- > 1;)
+    for (int i = last - 1; i >= 1; --i)
         strokeJoin(stroke, reversed(points[i]), room_at(points, i));
     strokeEmit(stroke);
 }
@@ -64,7 +64,8 @@ void outline_dots(strokeState &stroke, std::span<const strokePoint> points)
 {
     for (const strokePoint &vertex : points) {
         PDIpoint offset = &vertex == &points.back() ? vertex.in : vertex.out;
-        outline_run(stroke, {{{vertex.point, offset, offset}}}, stroke.cap, stroke.cap);
+        strokePoint dot{vertex.point, offset, offset};
+        outline_run(stroke, {&dot, 1}, stroke.cap, stroke.cap);
     }
 }
 

@@ -52,18 +52,24 @@ void draw(const std::vector<shape> &shapes)
     PDIformfeed();
 }
 
-// The even shapes are filled and the odd ones stroked. 0.12 points are a pixel.
+// 0.12 points are a pixel.
 void write_postscript(const std::vector<shape> &shapes, std::ofstream out)
 {
     out << "%!\n/page { .12 .12 scale 1 setlinejoin 1 setflat " << line_width << " setlinewidth\n";
-    for (std::size_t i = 0; i < shapes.size(); ++i) {
-        for (std::size_t n = 0; n < shapes[i].size(); ++n)
-            out << shapes[i][n].x << ' ' << shapes[i][n].y
-                << (n == 0  ? " moveto "
-                    : i % 2 ? " lineto "
-                    : n % 3 ? " "
-                            : " curveto ");
-        out << (i % 2 ? "stroke\n" : "fill\n");
+    auto write = [&](std::span<const PDIpoint> points, const char *operators) {
+        for (PDIpoint point : points)
+            out << point.x << ' ' << point.y << ' ';
+        out << operators << '\n';
+    };
+    for (std::size_t i = 0; i < shapes.size(); i += 2) {
+        std::span filled{shapes[i]}, stroked{shapes[i + 1]};
+        write(filled.first(1), "moveto");
+        write(filled.subspan(1, 3), "curveto");
+        write(filled.subspan(4, 3), "curveto fill");
+        write(stroked.first(1), "moveto");
+        for (std::size_t n = 1; n < stroked.size(); ++n)
+            write(stroked.subspan(n, 1), "lineto");
+        out << "stroke\n";
     }
     out << "showpage } bind def " << pages_in_job << " { page } repeat\n";
 }

@@ -97,7 +97,10 @@ void RandomStrokes::compare(canvas &device, int seed)
     set_pen(random.between(3, widest), cap, join);
 
     // Cairo measures the miter in device space, where an elliptic pen distorts it.
-    device.state->line.miterLimit = with_matrix ? 1 + 999 * random.below(2) : random.between(1, 6);
+    if (with_matrix)
+        device.state->line.miterLimit = random.below(2) ? 1000 : 1;
+    else
+        device.state->line.miterLimit = random.between(1, 6);
     cairo_set_line_width(expected.cr, device.state->line.width);
     cairo_set_line_cap(expected.cr, cairo_line_cap_t(cap));
     cairo_set_line_join(expected.cr, cairo_line_join_t(join));

@@ -22,6 +22,11 @@ PDIbox box_of(PDIipoint corner, PDIipoint size)
     return {float(corner.x), float(corner.y), float(corner.x + size.x), float(corner.y + size.y)};
 }
 
+int row_words(int width)
+{
+    return DLrowBytes(width, 1) / 4;
+}
+
 bool is_outline(const PDIglyph &glyph)
 {
     return glyph.kind != GLYPH_BITMAP && glyph.kind != GLYPH_BLANK;
@@ -49,7 +54,8 @@ PDIresult PDIchar2path(PDIstate *state, PDIipoint position, const PDIglyph &glyp
         return error;
 
     float flatness = std::exchange(state->line.flatness, 1);
-    bool even_odd = framed || glyph.kind >= GLYPH_FIXED_OUTLINE_EVEN_ODD;
+    bool even_odd = framed || glyph.kind == GLYPH_FIXED_OUTLINE_EVEN_ODD ||
+                    glyph.kind == GLYPH_FLOAT_OUTLINE_EVEN_ODD;
     PDIresult result = even_odd ? PDIfillEvenOdd(state) : PDIfillNonZero(state);
     state->line.flatness = flatness;
     return result;
@@ -59,7 +65,7 @@ PDIresult draw_bitmap(PDIstate *state, PDIipoint corner, const PDIglyph &glyph)
 {
     if (glyph.size.x <= 0 || glyph.size.y <= 0)
         return PDI_OK;
-    DBGassert(glyph.data.size() >= std::size_t(DLrowBytes(glyph.size.x, 1)) / 4 * glyph.size.y);
+    DBGassert(glyph.data.size() >= std::size_t(row_words(glyph.size.x)) * glyph.size.y);
 
     // Blank margins paint only with an opaque source.
     if (!PDI1.sourceOpaque) {
@@ -193,16 +199,18 @@ PDIresult PDI1char2page(PDIipoint corner, const PDIglyph &glyph)
 PDImargins PDIcharmargins(const std::uint32_t *rows, PDIipoint size)
 {
     std::optional<PDIibox> ink;
-    int row_words = DLrowBytes(size.x, 1) / 4;
-    for (int y = 0; y < size.y; ++y)
-        for (int i = 0; i < row_words; ++i)
-            if (std::uint32_t word = *rows++) {
-                int first = 32 * i + std::countl_zero(word);
-                if (!ink)
-                    ink = {first, y, first, y};
-                ink->extend({first, y});
-                ink->extend({32 * i + 31 - std::countr_zero(word), y});
-            }
+    int words = row_words(size.x);
+    for (int y = 0; y < size.y; ++y, rows += words)
+        for (int i = 0; i < words; ++i) {
+            if (rows[i] == 0)
+                continue;
+            int first = 32 * i + std::countl_zero(rows[i]);
+            int last = 32 * i + 31 - std::countr_zero(rows[i]);
+            if (!ink)
+                ink = {first, y, last, y};
+            ink->extend({first, y});
+            ink->extend({last, y});
+        }
     if (!ink)
         return {size.x, size.y, size.x, size.y};
     return {ink->x0, ink->y0, std::max(size.x - 1 - ink->x1, 0), size.y - 1 - ink->y1};
@@ -211,7 +219,7 @@ PDImargins PDIcharmargins(const std::uint32_t *rows, PDIipoint size)
 PDIresult clipBitmapSpans(PDIstate *state, const std::uint32_t *rows, PDIipoint size,
                           PDIipoint corner)
 {
-    for (int y = 0; y < size.y; ++y, rows += DLrowBytes(size.x, 1) / 4)
+    for (int y = 0; y < size.y; ++y, rows += row_words(size.x))
         for (int x = 0; x < size.x; ++x) {
             int first = x;
             while (x < size.x && DLbitAt(rows, x))

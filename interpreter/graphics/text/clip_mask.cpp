@@ -25,6 +25,7 @@ RefPtr<DLclip> masked_clip(PDIstate *state, const DLbox &box)
     return PDIclipToMask(state, area, clip->mask) == PDI_OK ? clip : nullptr;
 }
 
+// A band over its budget has recorded the clip all the same.
 DLresult accepted(DLresult result)
 {
     return result == DL_COMPLEX_BUILDCONTEXT ? DL_SUCCESS : result;

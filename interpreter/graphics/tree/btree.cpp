@@ -1,5 +1,6 @@
 // The algorithms are those of Cormen et al., "Introduction to Algorithms". Each case and its mirror
-// image are written once: `side` is the index of a child, and !side that of its sibling.
+// image are written once: `side` is the index of a child, `left` or `right`, and !side that of its
+// sibling.
 #include "interpreter/graphics/tree/btree.h"
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 namespace {
 
 constexpr int dump_text_size = 256;
+constexpr int left = 0, right = 1;
 
 bool is_red(const BTnode *node)
 {
@@ -19,7 +21,7 @@ bool is_red(const BTnode *node)
 
 int side_of(const BTnode *node)
 {
-    return node == node->parent->child[1];
+    return node == node->parent->child[right] ? right : left;
 }
 
 BTnode *outermost(BTnode *node, int side)
@@ -39,7 +41,10 @@ void attach(BTnode *parent, int side, BTnode *child)
 // Hangs `replacement`, which may be null, where `node` hangs.
 void replace(BTree *tree, const BTnode *node, BTnode *replacement)
 {
-    (node->parent ? node->parent->child[side_of(node)] : tree->root) = replacement;
+    if (node->parent)
+        node->parent->child[side_of(node)] = replacement;
+    else
+        tree->root = replacement;
     if (replacement)
         replacement->parent = node->parent;
 }
@@ -78,13 +83,13 @@ void balance_after_insert(BTree *tree, BTnode *node)
 void balance_after_delete(BTree *tree, BTnode *node, BTnode *parent)
 {
     while (parent && !is_red(node)) {
-        int side = node != parent->child[0];
+        int side = node == parent->child[left] ? left : right;
         if (is_red(parent->child[!side])) {
             std::swap(parent->color, parent->child[!side]->color);
             rotate(tree, parent, side);
         }
         BTnode *sibling = parent->child[!side];
-        if (!is_red(sibling->child[0]) && !is_red(sibling->child[1])) {
+        if (!is_red(sibling->child[left]) && !is_red(sibling->child[right])) {
             sibling->color = BT_RED;
             node = std::exchange(parent, parent->parent);
             continue;
@@ -124,12 +129,12 @@ bool btree_validate_structure(const BTree *tree, const BTnode *node, int depth, 
                    address, static_cast<void *>(tree->root));
         return false;
     }
-    for (int side : {0, 1}) {
+    for (int side : {left, right}) {
         const BTnode *child = node->child[side];
         if (child && child->parent && child->parent != node) {
             BIOSprintf(
                 "btree_validate_structure ERROR: node %p %s child points to different parent %p!\n",
-                address, side ? "right" : "left", static_cast<void *>(child->parent));
+                address, side == right ? "right" : "left", static_cast<void *>(child->parent));
             return false;
         }
         if (!btree_validate_structure(tree, child, depth + 1, depths))
@@ -166,7 +171,8 @@ void btreeInsert(BTree *tree, BTnode *node)
     BTnode *parent = nullptr, **link = &tree->root;
     while (*link) {
         parent = *link;
-        link = &parent->child[tree->compare(node, parent, tree->userData) >= 0];
+        bool sorts_before = tree->compare(node, parent, tree->userData) < 0;
+        link = &parent->child[sorts_before ? left : right];
     }
     *node = {.color = BT_RED, .parent = parent};
     *link = node;
@@ -177,16 +183,18 @@ void btreeInsert(BTree *tree, BTnode *node)
 void btreeDelete(BTree *tree, BTnode *node)
 {
     // A node with two children stays until its successor is unlinked, which then takes its place.
-    BTnode *unlinked = node->child[0] && node->child[1] ? outermost(node->child[1], 0) : node;
-    BTnode *orphan = unlinked->child[!unlinked->child[0]];  // its only child, or null
-    replace(tree, unlinked, orphan);
+    BTnode *unlinked = node;
+    if (node->child[left] && node->child[right])
+        unlinked = outermost(node->child[right], left);
+    BTnode *only_child = unlinked->child[left] ? unlinked->child[left] : unlinked->child[right];
+    replace(tree, unlinked, only_child);
     if (unlinked->color == BT_BLACK)
-        balance_after_delete(tree, orphan, unlinked->parent);
+        balance_after_delete(tree, only_child, unlinked->parent);
 
     if (unlinked != node) {
         unlinked->color = node->color;
         replace(tree, node, unlinked);
-        for (int side : {0, 1})
+        for (int side : {left, right})
             attach(unlinked, side, node->child[side]);
     }
     *node = {};
@@ -202,12 +210,12 @@ bool btreeContains(const BTree *tree, const BTnode *node)
 
 BTnode *btreeFirst(const BTree *tree, BTdirection direction)
 {
-    return outermost(tree->root, direction == BT_DESCENDING);
+    return outermost(tree->root, direction == BT_ASCENDING ? left : right);
 }
 
 BTnode *btreeAdjacent(const BTnode *node, BTdirection direction)
 {
-    int ahead = direction == BT_ASCENDING;
+    int ahead = direction == BT_ASCENDING ? right : left;
     if (node->child[ahead])
         return outermost(node->child[ahead], !ahead);
     while (node->parent && side_of(node) == ahead)

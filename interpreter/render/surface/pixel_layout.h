@@ -53,3 +53,8 @@ constexpr bool DLbitAt(const std::uint32_t *row, int x)
 {
     return row[x >> 5] >> (~x & 31) & 1;
 }
+
+constexpr void DLsetBit(std::uint32_t *row, int x)
+{
+    row[x >> 5] |= std::uint32_t{1} << (~x & 31);
+}
