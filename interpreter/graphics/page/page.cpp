@@ -289,9 +289,9 @@ int PDI1getdriver()
     return PDI1global.driver;
 }
 
-bool PDIformfeed(bool endsJob)
+bool PDIformfeed(bool tracedAsJobEnd)
 {
-    DBGprint(DBGPDI1, PDI1_TRACE_PAGE, "PDIformfeed(%s)\n", endsJob ? "YES" : "no");
+    DBGprint(DBGPDI1, PDI1_TRACE_PAGE, "PDIformfeed(%s)\n", tracedAsJobEnd ? "YES" : "no");
     if (runs_pcl5() && PDI1settingsLocked())
         return true;
     PDI1flushUnderline();

@@ -42,9 +42,8 @@ int PDI1getCopyCount();
 void PDI1setdriver(int driver);
 int PDI1getdriver();
 
-// Ejects the page, also a blank one. False when it was lost for lack of memory. `endsJob` only
-// shows in the trace.
-bool PDIformfeed(bool endsJob = false);
+// Ejects the page, also a blank one. False when it was lost for lack of memory.
+bool PDIformfeed(bool tracedAsJobEnd = false);
 void PDIcondff();  // ejects it only when it has marks
 
 // PCL 5: ejects a page that has marks. In duplex it adds a blank one when the next page would not

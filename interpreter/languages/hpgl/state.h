@@ -141,9 +141,11 @@ constexpr int GL_SELECTED_PEN = -1;
 
 enum GLlabelMode : int { LM_ONE_BYTE, LM_TWO_BYTES, LM_ONE_BYTE_ACROSS, LM_TWO_BYTES_DOWN };
 
+enum GLfontChoice : int { GL_STANDARD_FONT, GL_ALTERNATE_FONT };
+
 struct GLlabelSettings {
-    std::array<GLfontDef, 2> fonts;  // standard and alternate
-    int selectedFont = 0;
+    std::array<GLfontDef, 2> fonts;  // indexed by GLfontChoice
+    GLfontChoice selectedFont = GL_STANDARD_FONT;
     bool bitmapFontsAllowed = false;
 
     int labelTerminator = GL_ETX;
@@ -166,7 +168,8 @@ struct GLlabelSettings {
     int charEdgePen = GL_SELECTED_PEN;  // 0 draws no edge
 
     bool SymbolMode = false;
-    int symbolChar = 0, symbolFont = 0;
+    int symbolChar = 0;
+    GLfontChoice symbolFont = GL_STANDARD_FONT;
 
     bool isVertical() const { return DVIndex == DV_DOWN || DVIndex == DV_UP; }
 };

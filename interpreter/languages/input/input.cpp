@@ -125,11 +125,19 @@ int read_channel(reader &in)
 
 int read_source(reader &in)
 {
-    use_reader(input.channel);
+    use_reader(input.channel);  // which the source may read
     while (!in.end_event && in.bufferTwo.empty())
         in.end_event = in.source(in.bufferTwo);
     use_reader(in);
     return in.end_event;
+}
+
+// Gets the next block. Returns 0, or the event that ended the input.
+int read_block(reader &in)
+{
+    if (in.end_event)
+        return in.end_event;
+    return in.source ? read_source(in) : read_channel(in);
 }
 
 void HPResetInputBuffer()
@@ -170,9 +178,7 @@ int pclFillWindow()
         return 0;
     if (!is_in_buffer_one(in) || in.bufferTwo.empty()) {
         retire_block(in);
-        if (int event = in.end_event ? in.end_event
-                        : in.source  ? read_source(in)
-                                     : read_channel(in)) {
+        if (int event = read_block(in)) {
             DBGprint(DBGPCL, trace_input, "pclInput: returns %s\n", STeventName(event));
             return event;
         }

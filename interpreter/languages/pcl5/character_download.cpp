@@ -37,7 +37,7 @@ constexpr int unnumbered_glyph = 65535;  // a part of composite glyphs
 constexpr std::size_t small_character_words = 100;
 
 struct bitmap_descriptor {
-    int format, size, character_class, orientation;
+    int size, character_class, orientation;
     PDIipoint offset, extent;
     int deltaX;
 };
@@ -55,10 +55,19 @@ public:
 
     void read_rows()
     {
-        for (byte_span bytes; !is_complete() && !(bytes = HPDataTake(HPDataLeft())).empty();)
-            for (std::size_t i = 0; i < bytes.size() && !is_complete(); ++i)
-                descriptor.character_class == class_plain ? take_pixels(bytes[i])
-                                                          : take_run(bytes[i]);
+        while (!is_complete()) {
+            byte_span bytes = HPDataTake(HPDataLeft());
+            if (bytes.empty())
+                return;
+            for (std::uint8_t byte : bytes) {
+                if (is_complete())
+                    return;
+                if (descriptor.character_class == class_plain)
+                    take_pixels(byte);
+                else
+                    take_run(byte);
+            }
+        }
     }
 
     void HPAddBitmapChar() const
@@ -102,7 +111,8 @@ private:
 
     void advance(int pixels)
     {
-        if ((x += pixels) < descriptor.extent.x)
+        x += pixels;
+        if (x < descriptor.extent.x)
             return;
         const std::uint32_t *finished = row();
         ++y;
@@ -129,10 +139,8 @@ std::optional<bitmap_descriptor> read_descriptor()
     if (!HPDataRead(bytes))
         return {};
     byte_reader in(bytes);
-    bitmap_descriptor descriptor{.format = format_bitmap,
-                                 .size = in.u8(),
-                                 .character_class = in.u8(),
-                                 .orientation = in.u8()};
+    bitmap_descriptor descriptor{
+        .size = in.u8(), .character_class = in.u8(), .orientation = in.u8()};
     in.u8();  // reserved
     descriptor.offset = {std::int16_t(in.be16()), std::int16_t(in.be16())};
     descriptor.extent = {in.be16(), in.be16()};
@@ -145,7 +153,7 @@ bool has_valid_shape(const bitmap_descriptor &character)
     auto [width, height] = character.extent;
     if (character.size != bitmap_descriptor_size ||
         (character.character_class != class_plain && character.character_class != class_runs))
-        HP_REFUSE("PCL: Bad char header: format %d  size %d  class %d\n", character.format,
+        HP_REFUSE("PCL: Bad char header: format %d  size %d  class %d\n", format_bitmap,
                   character.size, character.character_class);
     else if (width < 1 || width > largest_side)
         HP_REFUSE("PCL: Bad downloaded bitmap character width: %d\n", width);

@@ -59,7 +59,7 @@ void move_to_column(const HPcommand &command)
 void move_to_row(const HPcommand &command)
 {
     std::int64_t pos = capped(command).times(printer.vmi_piu);
-    HPSetVertical(command.rel ? pos : pos + baseline_offset(), command.rel, true);
+    HPSetVertical(command.rel == REL_NONE ? pos + baseline_offset() : pos, command.rel, true);
 }
 
 void move_across_in_decipoints(const HPcommand &command)
@@ -179,14 +179,20 @@ int HPGetY()
 void HPSetX(int x)
 {
     PDIipoint point = HPToPageFrame({x, 0});
-    PDIisSideways(printer.printDir) ? PDIsetabsy(point.y) : PDIsetabsx(point.x);
+    if (PDIisSideways(printer.printDir))
+        PDIsetabsy(point.y);
+    else
+        PDIsetabsx(point.x);
 }
 
 void HPSetY(int y)
 {
     cursorY_piu = y;
     PDIipoint point = HPToPageFrame({0, y});
-    PDIisSideways(printer.printDir) ? PDIsetabsx(point.x) : PDIsetabsy(point.y);
+    if (PDIisSideways(printer.printDir))
+        PDIsetabsx(point.x);
+    else
+        PDIsetabsy(point.y);
 }
 
 void HPSetHorizontal(std::int64_t pos, HPsign rel)

@@ -57,7 +57,7 @@ HPFontDesc request_of_settings(option_reader read)
 void HPDefaultFonts()
 {
     printer.vmi_piu = OMGetCurrentInt(OMVMI, OMHPPCL4);
-    printer.hmi_piu = -1;
+    printer.hmi_piu = HMI_OF_FONT;
     HPfonts.primary = HPfonts.secondary = request_of_settings(OMGetCurrentInt);
 }
 
@@ -66,6 +66,6 @@ void HPRequestDefaultFont(HPFontDesc &request)
     request = request_of_settings(OMGetDefaultInt);
     if (&request != &HPActiveRequest())
         return;
-    printer.hmi_piu = -1;
+    printer.hmi_piu = HMI_OF_FONT;
     HPReinstallFont();
 }

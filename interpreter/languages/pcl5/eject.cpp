@@ -30,14 +30,14 @@
 
 namespace {
 
-void eject_or_defer(bool endsJob)
+void eject_or_defer(bool tracedAsJobEnd)
 {
     if (PDI1global.suppressBlankPages && pageState != PAGE_MARKED && !PDI1global.deferredFormFeed) {
         PDI1global.deferredFormFeed = true;
         return;
     }
     pageState = PAGE_EJECTED;
-    if (!PDIformfeed(endsJob))
+    if (!PDIformfeed(tracedAsJobEnd))
         PDI1waitForMemory();
 }
 
@@ -62,7 +62,7 @@ void reset_page()
 
 }  // namespace
 
-void HPFormFeed(HPejectKind kind, bool endsJob)
+void HPFormFeed(HPejectKind kind, bool tracedAsJobEnd)
 {
     HPrasterEnd();
     if (PDI1settingsLocked())
@@ -70,7 +70,7 @@ void HPFormFeed(HPejectKind kind, bool endsJob)
     HPPlayOverlay();
     if (kind == EJECT_RETURN || (kind == EJECT_FORM_FEED && (options.lineTermination & LF_ADDS_CR)))
         HPCarriageReturn();
-    eject_or_defer(endsJob);
+    eject_or_defer(tracedAsJobEnd);
 
     HPHomeRow();
     // If the first line has moved, the page counts as set up: a new line spacing then leaves the
@@ -82,11 +82,11 @@ void HPFormFeed(HPejectKind kind, bool endsJob)
     PCL_TRACE(EVENTS, "PCL: Form Feed\n");
 }
 
-bool HPEjectMarkedPage(HPejectKind kind, bool endsJob)
+bool HPEjectMarkedPage(HPejectKind kind, bool tracedAsJobEnd)
 {
     if (pageState != PAGE_MARKED)
         return false;
-    HPFormFeed(kind, endsJob);
+    HPFormFeed(kind, tracedAsJobEnd);
     return true;
 }
 

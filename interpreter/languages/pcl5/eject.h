@@ -12,11 +12,11 @@ enum HPejectKind {
 };
 
 // Plays the overlay, ejects the page and puts the cursor on the first line. On a page that PCL XL
-// began, it only does the last. `endsJob` only shows in the trace.
-void HPFormFeed(HPejectKind kind = EJECT_PLAIN, bool endsJob = false);
+// began, it only does the last.
+void HPFormFeed(HPejectKind kind = EJECT_PLAIN, bool tracedAsJobEnd = false);
 
 // The same if the page has marks. True when it had.
-bool HPEjectMarkedPage(HPejectKind kind = EJECT_PLAIN, bool endsJob = false);
+bool HPEjectMarkedPage(HPejectKind kind = EJECT_PLAIN, bool tracedAsJobEnd = false);
 
 // Before the size or the orientation changes: the same, and a page without marks is dropped.
 bool HPEndPage();

@@ -77,7 +77,7 @@ void HPChooseFont(HPFontDesc &request)
     request.saved = request.traits();
     request.reselect = request.byID = false;
     HPInstallFont(request, request.fontIndex);
-    printer.hmi_piu = -1;
+    printer.hmi_piu = HMI_OF_FONT;
     PDIspacingmode(PDI_PROPORTIONAL, -1);
 }
 
@@ -106,7 +106,8 @@ void HPReinstallFont()
     if (HPValidateFont(request))
         return;
     HPInstallFont(request, request.fontIndex);
-    PDIspacingmode(printer.hmi_piu < 0 ? PDI_PROPORTIONAL : PDI_FIXEDSPACE, printer.hmi_piu);
+    PDIspacingmode(printer.hmi_piu == HMI_OF_FONT ? PDI_PROPORTIONAL : PDI_FIXEDSPACE,
+                   printer.hmi_piu);
 }
 
 void HPValidateBothFonts()

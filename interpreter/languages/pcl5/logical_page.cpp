@@ -134,7 +134,7 @@ void HPSetOrientation(int orientation)
     printer.orientation = orientation;
     printer.printDir = 0;
     printer.patternRefX_piu = printer.patternRefY_piu = 0;
-    printer.hmi_piu = -1;
+    printer.hmi_piu = HMI_OF_FONT;
     PDIorient(orientation);
     PDItrotate(RotNone);
     PDIspacingmode(PDI_PROPORTIONAL, -1);

@@ -218,7 +218,7 @@ void HPSelectFontByID(const HPID &id, HPFontDesc &request)
 
     parse.backspacePending = false;
     if (&request == &HPActiveRequest()) {
-        printer.hmi_piu = -1;
+        printer.hmi_piu = HMI_OF_FONT;
         HPReinstallFont();
     }
 }

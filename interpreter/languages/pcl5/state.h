@@ -74,18 +74,20 @@ private:
     std::array<char, maxLength + 1> name{};
 };
 
+constexpr std::int32_t HMI_OF_FONT = -1;
+
 // The logical page, its margins and its spacing.
 struct HPprinter {
     std::int32_t pageLength_piu = 0, pageWidth_piu = 0;  // the last positions on the page
     std::int32_t rightLimit_piu = 0;                     // where text stops or wraps
     std::int32_t textBottom_piu = 0;
     std::int32_t topMargin_piu = 0, leftMargin_piu = 0, rightMargin_piu = 0;
-    std::int32_t vmi_piu = 0;   // from line to line
-    std::int32_t hmi_piu = -1;  // from column to column; negative: the font's own
-    int orientation = 0;        // portrait, landscape, reverse portrait, reverse landscape
-    int printDir = 0;           // quarter turns, counter-clockwise
-    int textPath = 0;           // 1 is vertical
-    bool patternFixed = false;  // patterns don't turn with the print direction
+    std::int32_t vmi_piu = 0;            // from line to line
+    std::int32_t hmi_piu = HMI_OF_FONT;  // from column to column
+    int orientation = 0;                 // portrait, landscape, reverse portrait, reverse landscape
+    int printDir = 0;                    // quarter turns, counter-clockwise
+    int textPath = 0;                    // 1 is vertical
+    bool patternFixed = false;           // patterns don't turn with the print direction
     std::int32_t patternRefX_piu = 0, patternRefY_piu = 0;
     std::uint16_t unitsPerInchX = 300, unitsPerInchY = 300;
     std::uint16_t dotX_piu = 12, dotY_piu = 12;    // a device dot

@@ -60,7 +60,7 @@ void shift_to(bool primary)
         return;
     const bool was_fixed = PDIf->spacingFixed;
     const int previous_hmi = PDI1gridHMI();
-    printer.hmi_piu = -1;
+    printer.hmi_piu = HMI_OF_FONT;
     HPReinstallFont();
     if (PDIf->spacingFixed != was_fixed || (was_fixed && PDI1gridHMI() != previous_hmi))
         parse.backspacePending = false;

@@ -11,6 +11,7 @@
 #include "interpreter/languages/hpgl/labels/stick_fonts.h"
 #include "interpreter/languages/hpgl/lines.h"
 #include "interpreter/languages/hpgl/pens.h"
+#include "interpreter/render/blit/rop.h"
 
 namespace {
 
@@ -36,11 +37,11 @@ private:
     const std::uint8_t rop = PDI1.rop;
 };
 
-// Strokes overlap. These operations give the same result when a pixel is painted twice. With
-// rop.h's P and D they are 0, P & D, D, P | D and 1.
+// Strokes overlap. These operations give the same result when a pixel is painted twice.
 bool suits_stick_font(std::uint8_t rop)
 {
-    return rop == 0 || rop == 160 || rop == 170 || rop == 250 || rop == 255;
+    return rop == 0 || rop == (ROP_PATTERN & ROP_DESTINATION) || rop == ROP_DESTINATION ||
+           rop == (ROP_PATTERN | ROP_DESTINATION) || rop == ROP_ALL_ONES;
 }
 
 // The bits of a code come in pairs, which differ only in the destination.
@@ -69,7 +70,8 @@ character_paint paint_of_characters()
         paint.fill_pen = has_outline ? std::nullopt : paint.edge_pen;
     if (!has_outline)
         paint.edge_pen.reset();
-    if (mode >= CF_FILLED && (has_outline || !GL2data.fill.isHatching()))
+    bool fills_like_areas = mode == CF_FILLED || mode == CF_FILLED_EDGED;
+    if (fills_like_areas && (has_outline || !GL2data.fill.isHatching()))
         paint.fill = GL2data.fill;
     return paint;
 }
@@ -79,8 +81,8 @@ GLstickGlyph stick_glyph(int code)
     return {GLfont.fontKind == GL_PROP_STICK_FONT, GLselectedFontDef().symbolSet, code};
 }
 
-// The pen's width is proportional to the size of the characters, and to (weight + 8)^2 + 48. The
-// factors are empirical.
+// The pen that draws a stick font. Its width is proportional to the size of the characters, and to
+// (weight + 8)^2 + 48. The factors are empirical.
 GLpenStyle GLsetStrokeWeightPen(int pen, const GLpaint &paint)
 {
     constexpr float mm_per_plu_of_cell = 0.00155f * 300 / PLU_PER_INCH / PLU_PER_POINT;
@@ -178,11 +180,11 @@ bool fill_pcl_character(int code, PDIipoint origin, int pen, const GLpaint &fill
     if (!GLselectPaint(fill, pen))
         return true;
     if (GLfont.imageChars) {
-        std::optional<PDIfoundChar> found = PDI1findchar(code);
-        bool is_found = found.has_value();
-        if (is_found)
+        if (std::optional<PDIfoundChar> found = PDI1findchar(code)) {
             draw_cached(*std::move(found), origin);
-        if (is_found || !PDIf->scalable)
+            return true;
+        }
+        if (!PDIf->scalable)
             return true;
     }
     FRSchar character;
@@ -215,8 +217,10 @@ std::optional<GLcharExtent> pcl_metrics(int code)
         return code == ' ' ? std::optional{GLcharExtent{}} : std::nullopt;
 
     PDIpoint em{GLfont.glyphMatrix.a, GLfont.glyphMatrix.b};
-    float square = PDIdot(em, em), cell = GLfont.cell.x;
-    auto in_ems = [&](PDIpoint device) { return square > 0 ? PDIdot(device, em) / square : 0; };
+    float em_squared = PDIdot(em, em), cell = GLfont.cell.x;
+    auto in_ems = [&](PDIpoint device) {
+        return em_squared > 0 ? PDIdot(device, em) / em_squared : 0;
+    };
     float exact = in_ems(metrics.width);
     float width = GLfont.imageChars
                       ? in_ems({std::round(metrics.width.x), std::round(metrics.width.y)})

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr int standard = 0, alternate = 1;  // in GLlabelSettings::fonts
-
 // The first parameter of SD and AD.
 enum font_attribute { SYMBOL_SET = 1, SPACING, PITCH, HEIGHT, STYLE, WEIGHT, TYPEFACE };
 
@@ -59,10 +57,11 @@ std::int32_t font_units(double points)
 HPFontDesc request_for(const GLfontDef &definition, bool bitmapFontSelected)
 {
     PDIpoint points{72 / definition.pitch, definition.height};
-    if (std::optional<PDIpoint> size = GLrequestedSize(); size && bitmapFontSelected)
-        points = {size->x / PLU_PER_POINT, size->y / PLU_PER_POINT / GL_PCL_CAPITAL.y};
-    if (bitmapFontSelected)
+    if (bitmapFontSelected) {
+        if (std::optional<PDIpoint> size = GLrequestedSize())
+            points = {size->x / PLU_PER_POINT, size->y / PLU_PER_POINT / GL_PCL_CAPITAL.y};
         points = {points.x * GLframeRatio().x, points.y * GLframeRatio().y};
+    }
 
     HPFontDesc request;
     request.setSymbolSet(definition.symbolSet);
@@ -82,7 +81,6 @@ struct criterion {
     verdict (*judge)(const HPFontDesc &request, const FONT &font);
 };
 
-// The first that is no tie decides.
 constexpr criterion criteria[] = {
     {"Symbol set",
      [](auto &request, auto &) {
@@ -116,15 +114,22 @@ constexpr criterion criteria[] = {
     {"Location", [](auto &, auto &font) { return font.Origin == OrgRomSys ? tie : pcl_font; }},
 };
 
+// The first criterion that is no tie decides.
+verdict compare_with_stick_font(const HPFontDesc &request, const FONT &font)
+{
+    for (const criterion &each : criteria) {
+        PCL_TRACE(EVENTS, "Comparing with Stick for %s: ", each.name);
+        if (verdict found = each.judge(request, font); found != tie)
+            return found;
+        PCL_TRACE(EVENTS, "Equally good matches.\n");
+    }
+    return tie;
+}
+
 bool stick_font_wins(const HPFontDesc &request, const FONT &font)
 {
-    verdict found = tie;
-    for (auto step = std::begin(criteria); found == tie && step != std::end(criteria); ++step) {
-        PCL_TRACE(EVENTS, "Comparing with Stick for %s: ", step->name);
-        if ((found = step->judge(request, font)) == tie)
-            PCL_TRACE(EVENTS, "%s\n", "Equally good matches.");
-    }
-    bool wins = found == stick_font && GLstickFontIsOpen(!request.fixed);
+    bool wins =
+        compare_with_stick_font(request, font) == stick_font && GLstickFontIsOpen(!request.fixed);
     PCL_TRACE(EVENTS, "%s\n",
               !wins           ? "PCL font is better match."
               : request.fixed ? "Stick font is better match."
@@ -167,18 +172,36 @@ void set_attribute(GLfontDef &definition, int kind, float value)
     }
 }
 
-void reset_attribute(GLfontDef &definition, int kind)
+float default_of_attribute(int kind)
 {
     constexpr GLfontDef usual;
-    constexpr float defaults[] = {usual.symbolSet, usual.proportional, usual.pitch,   usual.height,
-                                  usual.style,     usual.weight,       usual.typeface};
-    set_attribute(definition, kind,
-                  kind >= SYMBOL_SET && kind <= TYPEFACE ? defaults[kind - 1] : 0);
-    if (kind == PITCH)
-        definition.stickPitch = usual.stickPitch;
+    switch (kind) {
+    case SYMBOL_SET:
+        return usual.symbolSet;
+    case SPACING:
+        return usual.proportional;
+    case PITCH:
+        return usual.pitch;
+    case HEIGHT:
+        return usual.height;
+    case STYLE:
+        return usual.style;
+    case WEIGHT:
+        return usual.weight;
+    case TYPEFACE:
+        return usual.typeface;
+    }
+    return 0;
 }
 
-template <int which>
+void reset_attribute(GLfontDef &definition, int kind)
+{
+    set_attribute(definition, kind, default_of_attribute(kind));
+    if (kind == PITCH)
+        definition.stickPitch = GLfontDef{}.stickPitch;
+}
+
+template <GLfontChoice which>
 GLresult define_font(const GLparams &params)
 {
     GLfontDef &definition = GL2data.label.fonts[which];
@@ -192,7 +215,7 @@ GLresult define_font(const GLparams &params)
     return GL_OK;
 }
 
-template <int which>
+template <GLfontChoice which>
 GLresult GLfontByID(const GLparams &params)
 {
     int id = std::clamp<int>(params.integer(0), 0, MAX_NUMERIC_ID);
@@ -218,7 +241,7 @@ GLresult GLfontByID(const GLparams &params)
     return GL_OK;
 }
 
-template <int which>
+template <GLfontChoice which>
 GLresult select_font(const GLparams &)
 {
     GL2data.label.selectedFont = GL2data.label.symbolFont = which;
@@ -234,12 +257,12 @@ GLresult allow_bitmap_fonts(const GLparams &params)
 }
 
 constexpr GLcommand commands[] = {
-    {"SD", ",i,r", define_font<standard>, GL_REPEATS},
-    {"AD", ",i,r", define_font<alternate>, GL_REPEATS},
-    {"FI", "i", GLfontByID<standard>},
-    {"FN", "i", GLfontByID<alternate>},
-    {"SS", "", select_font<standard>},
-    {"SA", "", select_font<alternate>},
+    {"SD", ",i,r", define_font<GL_STANDARD_FONT>, GL_REPEATS},
+    {"AD", ",i,r", define_font<GL_ALTERNATE_FONT>, GL_REPEATS},
+    {"FI", "i", GLfontByID<GL_STANDARD_FONT>},
+    {"FN", "i", GLfontByID<GL_ALTERNATE_FONT>},
+    {"SS", "", select_font<GL_STANDARD_FONT>},
+    {"SA", "", select_font<GL_ALTERNATE_FONT>},
     {"SB", ",i", allow_bitmap_fonts},
 };
 

@@ -154,7 +154,8 @@ GLresult direction(const GLparams &params)
     bool no_run = std::abs(run) < GL_EPSILON, no_rise = std::abs(rise) < GL_EPSILON;
     if (no_run && no_rise) {
         // DI takes a direction along an axis however short it is.
-        no_run = run == 0, no_rise = rise == 0;
+        no_run = run == 0;
+        no_rise = rise == 0;
         if (relative || no_run == no_rise)
             return GL_OUT_OF_RANGE;
     }
@@ -251,8 +252,9 @@ GLresult GLreadTerminator(int &terminator, bool &printed)
 {
     int code = GLgetRaw();
     GLparams params;
-    if (GLresult error = code == ';' ? GL_OK : GLreadParams(",i", params))
-        return error;
+    if (code != ';')
+        if (GLresult error = GLreadParams(",i", params))
+            return error;
     int hidden = params.integer(0, 1);
     if (!GLisSwitch(hidden))
         return GL_OUT_OF_RANGE;

@@ -43,10 +43,12 @@ inline const GLfontDef &GLselectedFontDef()
 // Chooses the font for the selected definition, and works out GLfont. A PCL font becomes current.
 void GLsetupLabelFont();
 
-// The steps of that. First the size of capitals that SI or SR asks for, in plotter units; a
-// negative one mirrors them. None without SI and SR.
+// The size of capitals that SI or SR asks for, in plotter units; a negative one mirrors them. None
+// without SI and SR.
 std::optional<PDIpoint> GLrequestedSize();
-// Then the choice: the kind of the font that suits the selected definition best.
+
+// A step of GLsetupLabelFont(). Returns the kind of the font that suits the selected definition
+// best. A PCL font becomes current.
 int GLchooseFont(bool bitmapFontSelected);
 
 // Whether the code prints. Others are control codes, which are obeyed or skipped.

@@ -102,7 +102,7 @@ TEST(HpglLabels, are_filled_and_edged)
     EXPECT_NEAR(share("PW1;FT3,160,45;CF2;"), 0.26, 0.05);  // a line of 1 mm every 4 mm
     EXPECT_NEAR(share("CF1,1;"), 0.15, 0.05);               // only a thin edge
     EXPECT_EQ(share("CF1,0;"), 0);
-    EXPECT_GT(dots_of(font + "SD4,0;SI1,1;LBHH$"), 0);
+    EXPECT_GT(dots_of(font + "SD4,0;SI1,1;LBHH$"), 0);  // SI replaces the height of 0
 }
 
 TEST(HpglLabels, take_the_font_that_matches_best)

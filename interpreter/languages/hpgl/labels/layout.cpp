@@ -51,7 +51,7 @@ PDIpoint line_feed()
     return to_device(directions[label.DVIndex] * length);
 }
 
-void select_font(int which)
+void select_font(GLfontChoice which)
 {
     if (std::exchange(label.selectedFont, which) != which)
         GLsetupLabelFont();
@@ -98,8 +98,10 @@ private:
             pendingBackspace = false;
         if (code == '\t')
             tabulate();
-        if (code == shift_out || code == shift_in)
-            select_font(code == shift_out);
+        if (code == shift_out)
+            select_font(GL_ALTERNATE_FONT);
+        if (code == shift_in)
+            select_font(GL_STANDARD_FONT);
     }
 
     void tabulate()
@@ -127,7 +129,7 @@ struct line_extent {
 
 line_extent measure(std::span<const std::uint16_t> codes)
 {
-    int first_font = label.selectedFont;
+    GLfontChoice first_font = label.selectedFont;
     line_extent line;
     if (codes.front() == '\t' && !label.transparentData)
         line.include(0, 0);  // the blank of a leading tab counts as ink
@@ -147,7 +149,8 @@ line_extent measure(std::span<const std::uint16_t> codes)
 // Which point of the line's box is at the pen: 0, 1/2 or 1 of the way from its bottom left corner.
 PDIpoint alignment()
 {
-    return {(label.labelOrigin - 1) / 3 / 2.0f, (label.labelOrigin - 1) % 3 / 2.0f};
+    int column = (label.labelOrigin - 1) / 3, row = (label.labelOrigin - 1) % 3;
+    return {column / 2.0f, row / 2.0f};
 }
 
 // From the pen to position 0 of the line.
@@ -210,7 +213,7 @@ void GLcharPlot(float spaces, float lines)
 
 void GLdrawSymbol()
 {
-    int label_font = std::exchange(label.selectedFont, label.symbolFont);
+    GLfontChoice label_font = std::exchange(label.selectedFont, label.symbolFont);
     GLsetupLabelFont();
     if (std::optional<PDIpoint> offset = GLsymbolOffset(label.symbolChar))
         GLdrawChar(label.symbolChar, GLpenPosition() + *offset);

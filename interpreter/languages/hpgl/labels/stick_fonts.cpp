@@ -29,8 +29,8 @@ constexpr int codes = 256;
 constexpr int deepest_call = 4;
 
 constexpr std::uint32_t fixed_version = 4;
-constexpr std::size_t index_tables = 12, glyph_words = 1548;
-constexpr int word_bias = 12, last_word = 0x100;
+constexpr std::size_t cell_units = 4, index_tables = 12, glyph_words = 1548;
+constexpr int word_bias = 12;
 enum word_kind { CALL, MOVE, LINE, CENTER };
 
 constexpr std::size_t widths = 512, program_offsets = 768, programs = 1282;
@@ -94,27 +94,40 @@ int GLstickGlyphIndex(const GLstickGlyph &glyph)
                : 0;
 }
 
-PDIpoint point_of(int word)
+struct glyph_word {
+    word_kind kind;
+    int x, y;  // as stored
+    bool is_last;
+};
+
+glyph_word read_word(byte_reader &in)
 {
-    byte_reader units = fixed_font.at(4);
+    int bits = in.le16();
+    return {word_kind(bits & 3), bits >> 2 & 0x3f, bits >> 9, (bits & 0x100) != 0};
+}
+
+PDIpoint point_of(const glyph_word &word)
+{
+    byte_reader units = fixed_font.at(cell_units);
     PDIpoint cell{float(units.le32()), float(units.le32())};
-    return {((word >> 2 & 0x3f) - word_bias) / cell.x, ((word >> 9) - word_bias) / cell.y};
+    return {(word.x - word_bias) / cell.x, (word.y - word_bias) / cell.y};
 }
 
 void run_words(int index, GLstickPen &pen, int depth = 0)
 {
     byte_reader in = fixed_font.at(glyph_words + 2 * index);
     bool has_begun = false;
-    for (int word = 0; !(word & last_word) && in.left() >= 2;) {
-        word = in.le16();
-        auto kind = word_kind(word & 3);
-        if (kind == CALL && depth < deepest_call)
-            run_words((word >> 2 & 0x3f) * 128 + (word >> 9), pen, depth + 1);
-        if (kind == LINE && !has_begun)
+    while (in.left() >= 2) {
+        glyph_word word = read_word(in);
+        if (word.kind == CALL && depth < deepest_call)
+            run_words(word.x * 128 + word.y, pen, depth + 1);
+        if (word.kind == LINE && !has_begun)
             pen.stepTo({}, false);
-        if (kind == MOVE || kind == LINE)
-            pen.stepTo(point_of(word), kind == LINE);
-        has_begun |= kind != CENTER;
+        if (word.kind == MOVE || word.kind == LINE)
+            pen.stepTo(point_of(word), word.kind == LINE);
+        has_begun |= word.kind != CENTER;
+        if (word.is_last)
+            return;
     }
 }
 
@@ -143,8 +156,10 @@ public:
         GL_TRACE(GLYPHS, "Image character\n");
         while (in.left()) {
             int first = in.rest()[0];
-            bool is_pair = first < PORIGIN || first > PCIRCLE;
-            is_pair ? pair() : run(operation(in.u8()));
+            if (first < PORIGIN || first > PCIRCLE)
+                pair();
+            else
+                run(operation(in.u8()));
             draws = first != PORIGIN;
         }
     }
@@ -157,7 +172,8 @@ private:
         if (is_line && !has_begun)
             pen.stepTo(position * (1 / prop_units), false);
         has_begun = true;
-        pen.stepTo((position = to) * (1 / prop_units), is_line);
+        position = to;
+        pen.stepTo(position * (1 / prop_units), is_line);
     }
 
     void pair()
@@ -285,9 +301,11 @@ void GLstickRunGlyph(const GLstickGlyph &glyph, GLstickPen &pen)
 
 PDIpoint GLstickCenter(const GLstickGlyph &glyph)
 {
-    int first_word = fixed_font.at(glyph_words + 2 * GLstickGlyphIndex(glyph)).le16();
-    if (!glyph.proportional && (first_word & 3) == CENTER)
-        return point_of(first_word);
+    if (!glyph.proportional) {
+        byte_reader words = fixed_font.at(glyph_words + 2 * GLstickGlyphIndex(glyph));
+        if (glyph_word first = read_word(words); first.kind == CENTER)
+            return point_of(first);
+    }
     measuring_pen pen;
     GLstickRunGlyph(glyph, pen);
     auto [x0, y0, x1, y1] = pen.box.value_or(PDIbox{});
