@@ -19,7 +19,7 @@ struct conversion {
     bytes source;
     csColorSpace to;
     bytes expected;
-    int treatment = CS_LAST_TREATMENT;
+    int treatment = CS_UNCHANGED;
 };
 
 void PrintTo(const conversion &each, std::ostream *out)

@@ -7,9 +7,16 @@
 
 constexpr int CS_CHANNELS = 8;
 
-// Colour treatments (color_treatment.h) are 1 to CS_LAST_TREATMENT, which changes nothing.
-constexpr std::uint8_t RM_NoIntent = 0;
-constexpr int CS_LAST_TREATMENT = 5;
+// Colour treatments: how sRGB colours are changed before they are printed (color_treatment.h).
+constexpr std::uint8_t RM_NoIntent = 0;  // none has been set
+enum csTreatmentCode : std::uint8_t {
+    CS_BRIGHTER = 1,
+    CS_PLAIN,  // up to one level of 255 darker, by rounding
+    CS_VIVID,
+    CS_DEEP,
+    CS_UNCHANGED,
+};
+constexpr csTreatmentCode CS_PCL5_DEFAULT_TREATMENT = CS_BRIGHTER;
 
 // How CMYK output prints grays.
 constexpr std::uint8_t RM_NoNeutralAxis = 0;  // for other output

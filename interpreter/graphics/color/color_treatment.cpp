@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "interpreter/graphics/color/color_state.h"
+
 namespace {
 
 constexpr int last_node = CS_NODES - 1;
@@ -77,7 +79,8 @@ const csTreatmentTable *csTreatment(int colorTreatment)
         make_table(vivid),
         make_table(deep),
     };
-    return colorTreatment >= 1 && colorTreatment <= 4 ? &tables[colorTreatment - 1] : nullptr;
+    bool has_table = colorTreatment >= CS_BRIGHTER && colorTreatment <= CS_DEEP;
+    return has_table ? &tables[colorTreatment - CS_BRIGHTER] : nullptr;
 }
 
 // Walks from the cell's lowest node to its highest, along the channel that lies highest in the cell

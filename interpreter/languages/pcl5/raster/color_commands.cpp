@@ -280,8 +280,8 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {
     constexpr int laser = 9, color_laser = 10, all_objects = 3;
     enum { halftone, color_treatment, adaptive_halftoning, trapping, without_effect };
-    enum { brighter = 1, plain, vivid, deep, unchanged };  // the codes of csTreatment()
-    constexpr int treatments[] = {plain, brighter, vivid, deep, unchanged};  // of values from 1
+    constexpr csTreatmentCode treatments[] = {CS_PLAIN, CS_BRIGHTER, CS_VIVID, CS_DEEP,
+                                              CS_UNCHANGED};  // of values from 1
     if (data.size() != 4 || (data[0] != laser && data[0] != color_laser))
         return;
     PALETTE *palette = writable_palette();
