@@ -22,13 +22,14 @@ job rich_job()
 
     const std::string permanent_font = "^*c5F", permanent_set = "^*c5S",
                       permanent_pattern = "^*c5Q";
-    job downloads = named(0, "font") + with_data("^)s", header) + "^*c65E" +
+    job downloads = named(HP_SET_FONT_ID, "font") + with_data("^)s", header) + "^*c65E" +
                     with_data("^(s", character) + permanent_font + "^*c3217R" +
                     with_data("^(f", symbol_set) + permanent_set + with_data("^*c", pattern) +
                     permanent_pattern + with_data("^&l", vertical_format);
     // A permanent macro, which is called and is the overlay, too.
-    job macros = named(4, "form") + "^&f0X^*c90a90b4P^&f1x10x4x3X";
-    return job(small_paper) + downloads + macros + "^&l1V^(100QA" + named(2, "font") + "A";
+    job macros = named(HP_SET_MACRO_ID, "form") + "^&f0X^*c90a90b4P^&f1x10x4x3X";
+    return job(small_paper) + downloads + macros + "^&l1V^(100QA" +
+           named(HP_SELECT_PRIMARY, "font") + "A";
 }
 
 // The same for palettes, rasters and copied fonts.

@@ -25,21 +25,29 @@ enum fill_kind { KIND_BLACK, KIND_WHITE, KIND_SHADE, KIND_HATCH, KIND_USER, KIND
 std::optional<int> fill_of_kind(int kind)
 {
     int id = options.areaFillID;
-    if (kind == KIND_BLACK || kind == KIND_WHITE)
-        return kind == KIND_BLACK ? FILLblack : FILLwhite;
-    if (kind == KIND_SHADE && id <= FILLblack)
-        return id;
-    if (kind == KIND_HATCH && id >= 1 && id <= hatch_patterns)
-        return -id;
-    if (int fill = kind == KIND_USER ? UDFP_Lookup(id) : 0)
-        return fill;
+    switch (kind) {
+    case KIND_BLACK:
+        return FILLblack;
+    case KIND_WHITE:
+        return FILLwhite;
+    case KIND_SHADE:
+        if (id <= FILLblack)
+            return id;
+        break;
+    case KIND_HATCH:
+        if (id >= 1 && id <= hatch_patterns)
+            return -id;
+        break;
+    case KIND_USER:
+        if (int fill = UDFP_Lookup(id))
+            return fill;
+        break;
+    }
     return {};
 }
 
 std::optional<int> rectangle_fill(int kind)
 {
-    if (kind == KIND_SHADE)
-        options.areaFillID = std::min(options.areaFillID, FILLblack);
     if (kind == KIND_BLACK)
         return FILLsolid;
     return kind == KIND_CURRENT ? options.currentPattern : fill_of_kind(kind);
@@ -47,6 +55,8 @@ std::optional<int> rectangle_fill(int kind)
 
 void fill_rectangle(const HPcommand &command)
 {
+    if (command.value == KIND_SHADE)
+        options.areaFillID = std::min(options.areaFillID, FILLblack);
     std::optional<int> fill = rectangle_fill(command.value);
     int x = HPGetX(), y = HPGetY();
     PDIipoint corner{

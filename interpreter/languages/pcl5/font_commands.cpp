@@ -83,7 +83,7 @@ void set_height(const HPcommand &command)
 
 void set_symbol_set(const HPcommand &command)
 {
-    bool goes_on = command.finalChar > '`';  // a symbol set must end its sequence
+    bool goes_on = command.finalChar >= 'a';  // a symbol set must end its sequence
     if (command.value >= symbol_set_numbers || goes_on)
         return;
     HPFontDesc &request = request_of(command);
@@ -92,8 +92,8 @@ void set_symbol_set(const HPcommand &command)
     HPMarkReselect(request);
 }
 
-// With "@", 3 asks for the default font. 0 and 1 give symbol sets that don't exist, so that Roman-8
-// is taken.
+// Selects a symbol set, by a number and a letter. With "@", 3 asks for the default font. 0 and 1
+// give symbol sets that don't exist, so that Roman-8 is taken.
 void HPDoParen(const HPcommand &command)
 {
     if (command.finalChar == '@' && command.value == default_font_value)

@@ -91,6 +91,7 @@ PDIbitmapHeader describe(const font_header &header, PDIipoint resolution)
             .underlinePosition = std::int8_t(field[30])};
 }
 
+// Adds a bitmap font.
 void HPFontHeaderBitmap(const font_header &header, PDIipoint resolution)
 {
     PDIbitmapHeader font = describe(header, resolution);
@@ -99,8 +100,10 @@ void HPFontHeaderBitmap(const font_header &header, PDIipoint resolution)
     if (auto [x, y] = resolution; x != y || (x != 300 && x != 600 && x != 1200))
         return HP_REFUSE("PCL: Bad bitmap font header resolution x:%d and y:%d\n", x, y);
     made_name name;
-    if (header.size <= name_offset)
-        font.name = (name = unused_name()).data();
+    if (header.size <= name_offset) {
+        name = unused_name();
+        font.name = name.data();
+    }
 
     int index = PDIfadd(font, HPNumericFontID());
     if (index == NO_FONT) {
@@ -138,7 +141,7 @@ void HPStoreScalFont(const font_header &header)
         PCL_TRACE(DOWNLOADS, "PCL: out of memory in HPStoreScalFont().\n");
 }
 
-// The first segment says whether the font has bitmaps or outlines.
+// Adds a font of format 16. The first segment says whether the font has bitmaps or outlines.
 void HPFontHeaderUniversal(const font_header &header)
 {
     constexpr std::string_view known[] = {"GC", "CC", "TF", "VT", "VR", "CE",

@@ -131,13 +131,13 @@ void match_device(candidates &list, const HPFontDesc &)
 // No font has the set: at least the characters should be numbered as the set numbers them.
 void match_outline_kind(candidates &list, PDIrequirements needs)
 {
+    bool by_msl = needs.msl, by_unicode = needs.unicode;
     const FONT *first = list.find(is_unbound_scalable);
-    if (!first || !needs.msl == !needs.unicode || is_unicode_indexed(*first) != bool(needs.unicode))
+    if (!first || by_msl == by_unicode || is_unicode_indexed(*first) != by_unicode)
         return;
-    list.keep(needs.msl ? "MSL set / TrueType font" : "Unicode set / Intellifont font",
+    list.keep(by_msl ? "MSL set / TrueType font" : "Unicode set / Intellifont font",
               [&](const FONT &font) {
-                  return !is_unbound_scalable(font) ||
-                         is_unicode_indexed(font) == bool(needs.unicode);
+                  return !is_unbound_scalable(font) || is_unicode_indexed(font) == by_unicode;
               });
 }
 
@@ -181,16 +181,21 @@ void match_spacing(candidates &list, const HPFontDesc &request)
 // Of bitmap fonts only: the next narrower width, unless the next wider one is almost right.
 int best_width(const candidates &list, int wanted)
 {
-    int wider = list.least([&](const FONT &font) {
-        return HPConvertedPitch(font) >= wanted ? HPConvertedPitch(font) : none;
-    });
-    int narrower = -list.least([&](const FONT &font) {
-        return HPConvertedPitch(font) <= wanted ? -HPConvertedPitch(font) : none;
-    });
-    if (wider == none || narrower == -none)
-        return wider == none ? narrower : wider;
-    double wider_pitch = std::floor(100 * HPCharactersPerInch(wider)) / 100;
-    return HPCharactersPerInch(wanted) - wider_pitch < 0.06 ? wider : narrower;
+    std::optional<int> wider, narrower;
+    for (const FONT *font = list.first(); font; font = font->next) {
+        int width = HPConvertedPitch(*font);
+        if (width >= wanted)
+            wider = std::min(width, wider.value_or(width));
+        if (width <= wanted)
+            narrower = std::max(width, narrower.value_or(width));
+    }
+    if (!wider)
+        return *narrower;
+    if (!narrower)
+        return *wider;
+    constexpr double almost_right = 0.06;  // characters an inch
+    double wider_pitch = std::floor(100 * HPCharactersPerInch(*wider)) / 100;
+    return HPCharactersPerInch(wanted) - wider_pitch < almost_right ? *wider : *narrower;
 }
 
 void match_pitch(candidates &list, const HPFontDesc &request)
@@ -232,10 +237,10 @@ void match_height(candidates &list, const HPFontDesc &request)
               [&](const FONT &font) { return distance(font) <= std::max(best, HP_QUARTER_POINT); });
     list.keep("Point Size for non-built-in wrong by more than 1/4 pt", is_eligible);
 
-    best =
+    int best_soft =
         list.least([&](const FONT &font) { return is_soft_bitmap(font) ? distance(font) : none; });
     list.keep("Not smallest point size non-built-in", [&](const FONT &font) {
-        return !is_soft_bitmap(font) || !font.spacingFixed || distance(font) <= best;
+        return !is_soft_bitmap(font) || !font.spacingFixed || distance(font) <= best_soft;
     });
 }
 
@@ -260,9 +265,10 @@ void match_typeface(candidates &list, const HPFontDesc &request)
 {
     // The Arabic and Hebrew typefaces share their family numbers with others.
     auto family = [](int typeface) {
-        constexpr std::array apart{FRS_NASKH,  FRS_KOUFI, FRS_RYADH,
-                                   FRS_MIRYAM, FRS_DAVID, FRS_NARKIS};
-        return std::pair{typeface & family_mask, std::ranges::count(apart, typeface)};
+        constexpr std::array arabic_or_hebrew{FRS_NASKH,  FRS_KOUFI, FRS_RYADH,
+                                              FRS_MIRYAM, FRS_DAVID, FRS_NARKIS};
+        bool is_apart = std::ranges::count(arabic_or_hebrew, typeface) > 0;
+        return std::pair{typeface & family_mask, is_apart};
     };
     bool has_family = list.keep("wrong typeface", [&](const FONT &font) {
         return family(font.typeface) == family(request.typeface);
@@ -326,10 +332,11 @@ constexpr struct {
     {"Match rotation\n", match_orientation},
 };
 
-// Whether the first seven bytes all have this value, and the last has at least the bits of `last`.
-bool is_all(const PDIcollections &bits, std::uint8_t value, std::uint8_t last)
+// Whether all bits are set, in the last byte at least those of `last`.
+bool has_all_bits(const PDIcollections &bits, std::uint8_t last)
 {
-    return std::count(bits.begin(), bits.end() - 1, value) == 7 && (bits.back() & last) == last;
+    return std::all_of(bits.begin(), bits.end() - 1, [](int byte) { return byte == 0xff; }) &&
+           (bits.back() & last) == last;
 }
 
 }  // namespace
@@ -373,19 +380,19 @@ bool HPCharReqMatch(PDIrequirements requirements, const FONT &font)
     auto [msl, unicode] = requirements;
     const PDIcollections &absent = font.charComplement;
     // All bits in both stand for a set that no unbound outline font prints.
-    if (msl && unicode && is_all(*msl, 0xff, 0xff) && is_all(*unicode, 0xff, 0xfe))
+    if (msl && unicode && has_all_bits(*msl, 0xff) && has_all_bits(*unicode, 0xfe))
         return false;
     if (msl && absent == nothing)
         return true;
     if (unicode && is_unicode_indexed(font))
         return *unicode == nothing_in_unicode ||
-               (!is_all(absent, 0xff, 0xfe) && PDIhasCollections(absent, *unicode));
+               (!has_all_bits(absent, 0xfe) && PDIhasCollections(absent, *unicode));
     if (!msl)
         return false;
     if (*msl == nothing)
         return true;
     // Downloaded outlines are TrueType, which doesn't know the Master Symbol List.
-    return font.Origin != OrgRamDLL && !is_all(absent, 0xff, 0xff) &&
+    return font.Origin != OrgRamDLL && !has_all_bits(absent, 0xff) &&
            PDIhasCollections(absent, *msl);
 }
 

@@ -79,7 +79,10 @@ int HPFontIndexOfNumber(int number, int source)
         return number < std::ssize(residentFonts) ? residentFonts[number] : number;
     int index = -1;
     if (source != OrgRomSys)
-        number_fonts(source, [&](int each, int id) { index = each == number ? id : index; });
+        number_fonts(source, [&](int each, int id) {
+            if (each == number)
+                index = id;
+        });
     return index;
 }
 
@@ -87,7 +90,10 @@ int HPFontNumberOfIndex(int index, int source)
 {
     if (source != OrgRomSys) {
         int number = -1;
-        number_fonts(source, [&](int each, int id) { number = id == index ? each : number; });
+        number_fonts(source, [&](int each, int id) {
+            if (id == index)
+                number = each;
+        });
         return number;
     }
     if (index >= FALLBACK_FONT)

@@ -95,7 +95,10 @@ void report_bitmap(const FONT &font, bool extended)
 
 void HPFontInfoLines(const FONT &font, bool extended)
 {
-    font.scalable ? report_scalable(font, extended) : report_bitmap(font, extended);
+    if (font.scalable)
+        report_scalable(font, extended);
+    else
+        report_bitmap(font, extended);
     if (reports_selection())
         PCLMsgOut("LOCTYPE=%d\r\nLOCUNIT=1\r\n",
                   font.Origin == OrgRomSys ? LOCATION_INTERNAL : LOCATION_DOWNLOADED);
@@ -109,12 +112,15 @@ bool is_in_location(const FONT &font)
 }
 
 // Unbound before bound, fixed before proportional, and bitmaps last. Light weights follow the
-// others of their typeface.
-auto sort_key(const FONT *font)
+// others of their typeface, whatever their style.
+std::tuple<int, int, bool, int, int, int> sort_key(const FONT *font)
 {
-    int group = font->scalable ? 2 * font->bound + !font->spacingFixed : 4;
-    std::uint32_t look = font->scalable ? font->weight | font->style << 8 : 0;
-    return std::tuple(group, font->typeface, look, font->ID);
+    if (!font->scalable)
+        return {4, font->typeface, false, 0, 0, font->ID};
+    int group = (font->bound ? 2 : 0) + (font->spacingFixed ? 0 : 1);
+    bool is_light = font->weight < 0;
+    int style = is_light ? 0 : font->style;
+    return {group, font->typeface, is_light, style, font->weight, font->ID};
 }
 
 }  // namespace

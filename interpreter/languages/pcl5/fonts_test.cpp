@@ -80,8 +80,8 @@ TEST(Pcl5Fonts, bitmap_characters_arrive_whole)
     auto printed = [&](const job &character) { return font.download() + character + "^(1XAA"; };
     const job plain =
         printed(font.character(in_pixels, 10, 4, {0x1f, 0, 0x1f, 0, 0x1f, 0, 0xff, 0xc0}));
-    // Twice three rows of 5 dots and one of 10, on the first line of Letter.
-    EXPECT_EQ(ink_of(plain), (ink{150, 375, 50 + 10, 4, 2 * (3 * 5 + 10)}));
+    // Twice three rows of 5 dots and one of 10.
+    EXPECT_EQ(ink_of(plain), (ink{page_left, first_line, 50 + 10, 4, 2 * (3 * 5 + 10)}));
     expect_same_pages({
         // The first row comes twice more. The last one asks for more rows and dots than there are.
         {"runs", printed(font.character(in_runs, 10, 4, {2, 3, 5, 2, 9, 0, 200})), plain},
@@ -131,11 +131,12 @@ TEST(Pcl5Fonts, a_font_is_found_by_its_name)
     job download = bitmap_font{.id = 7}.download();
     const std::string numeric_id = job("^*c7D").bytes;
     ASSERT_TRUE(download.bytes.starts_with(numeric_id));
-    download.bytes.replace(0, numeric_id.size(), named(0, "sans").bytes);
-    EXPECT_EQ(ink_of(download + named(2, "sans") + "A").dots, 7);
-    EXPECT_EQ(ink_of(download + "^*c3D" + named(1, "sans") + "^(3XA").dots, 7);
+    download.bytes.replace(0, numeric_id.size(), named(HP_SET_FONT_ID, "sans").bytes);
+    EXPECT_EQ(ink_of(download + named(HP_SELECT_PRIMARY, "sans") + "A").dots, 7);
+    EXPECT_EQ(ink_of(download + "^*c3D" + named(HP_ASSOCIATE_FONT, "sans") + "^(3XA").dots, 7);
     // The reset removes the ID, so that a resident font prints.
-    EXPECT_GT(ink_of(download + "^*c5f3D" + named(1, "sans") + "^E^(3XA").dots, 100);
+    EXPECT_GT(ink_of(download + "^*c5f3D" + named(HP_ASSOCIATE_FONT, "sans") + "^E^(3XA").dots,
+              100);
 }
 
 TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)

@@ -217,6 +217,6 @@ bool HPRasterRotated()
 
 void HPApplyRasterRotation()
 {
-    // Rotated rows take one quarter turn more.
-    PDIgrotate(PDIturns(HPRasterRotated() - printer.printDir));
+    int quarter_turns = HPRasterRotated() ? 1 : 0;
+    PDIgrotate(PDIturns(quarter_turns - printer.printDir));
 }

@@ -148,11 +148,16 @@ void HPMacroAssociate(const HPID &id, std::string_view name)
     if (find(id, true))
         return;
     HPmacro *macro = find(HPID(name), false);
-    if (!macro && !(macro = load(name)))
+    if (!macro)
+        macro = load(name);
+    if (!macro)
         return;
     drop_alias(macro);
-    if (id.idType == STRINGID && !(macro->stringID = PDIfcopyText(id.text())))
-        return PDI1waitForMemory();
+    if (id.idType == STRINGID) {
+        macro->stringID = PDIfcopyText(id.text());
+        if (!macro->stringID)
+            return PDI1waitForMemory();
+    }
     macro->idType = id.idType;
     macro->number = id.number;
 }

@@ -76,7 +76,8 @@ private:
                 HPDisableOverlay();
             }
             PDIsetpaper(paper);
-            PDIorient(printer.orientation = saved_printer.orientation);
+            printer.orientation = saved_printer.orientation;
+            PDIorient(printer.orientation);
             printer.printDir = 0;
             HPInitLogicalPage(saved_parse.pageLengthOverride, false);
         }
@@ -163,7 +164,7 @@ void set_overlay_defaults()
     HPApplyEnvironment();
 }
 
-void change_store(const HPcommand &command)
+void control_outside_macros(const HPcommand &command)
 {
     const HPID &id = options.macroID;
     switch (command.value) {
@@ -194,7 +195,7 @@ void control_macro(const HPcommand &command)
     else if (command.value == EXECUTE || command.value == CALL)
         HPStartMacro(options.macroID, command.value == CALL ? MACRO_CALL : MACRO_EXECUTE);
     else if (!HPsource.macroLevel)
-        change_store(command);
+        control_outside_macros(command);
 }
 
 void set_macro_id(const HPcommand &command)

@@ -29,7 +29,8 @@ TEST(Pcl5Macros, play_what_was_recorded)
         {"temporary", macro(5, "A") + macro(6, "B") + "^&f10X^E^&f5y2x6y2X", "B"},
         {"deleted", macro(5, "A") + macro(6, "B") + "^&f8x2x5y2x10x7x2x6x2X", "AA"},
         {"by name",
-         named(4, "logo") + "^&f0XA^&f1X^&f2X^&f7Y" + named(5, "logo") + "^&f2X" + named(21, " ") +
+         named(HP_SET_MACRO_ID, "logo") + "^&f0XA^&f1X^&f2X^&f7Y" +
+             named(HP_ASSOCIATE_MACRO, "logo") + "^&f2X" + named(HP_DISSOCIATE_MACRO, " ") +
              "^&f2X",
          "AA"},
     });
@@ -57,7 +58,8 @@ TEST(Pcl5Macros, are_loaded_from_mass_storage)
     volume.push_back({"/pcl/macros/../secret", as_byte_span(secret).data(), 1});
     interpreter_settings settings{.on_start = [&] { ROMsetFiles(volume); }};
 
-    job body = job("^&f1Y") + named(5, "form") + "^&f3XC^&f2Y" + named(5, "../secret") + "^&f3X";
+    job body = job("^&f1Y") + named(HP_ASSOCIATE_MACRO, "form") + "^&f3XC^&f2Y" +
+               named(HP_ASSOCIATE_MACRO, "../secret") + "^&f3X";
     interpreter_run run = print(body, "", settings);
     expect_same_pages(run, print("A BC"));
 }

@@ -27,7 +27,7 @@ int HPPaperCodeForSize(int pclSizeCode)
     auto paper = std::ranges::find(papers, pclSizeCode, &PDIpaperRecord::pclCode);
     if (paper != papers.end())
         return paper->code;
-    PCL_TRACE(DETAILS, "PCL: No size id %d in 'papers', default to %d\n", pclSizeCode, 0);
+    PCL_TRACE(DETAILS, "PCL: No size id %d in 'papers', default to 0\n", pclSizeCode);
     return papers.front().code;
 }
 
@@ -179,7 +179,7 @@ void set_perforation_skip(const HPcommand &command)
         options.perforationSkip = command.value;
 }
 
-void eject_for_side()
+void eject_with_return()
 {
     if (HPEjectMarkedPage(EJECT_RETURN))
         pageState = PAGE_EJECTED;
@@ -189,7 +189,7 @@ void set_duplex(const HPcommand &command)
 {
     auto mode =
         command.value > PDI_DUPLEX_SHORT_BIND ? PDI_DUPLEX_LONG_BIND : PDIduplex(command.value);
-    eject_for_side();
+    eject_with_return();
     if (PDLhasDuplexer())
         PDIsetduplex(PDI1page.currentPaper.simplexOnly ? PDI_SIMPLEX : mode);
 }
@@ -199,7 +199,7 @@ void select_side(const HPcommand &command)
     int side = command.value % 256;  // a PDI1side, or 0 for the next one
     if (side > PDI1_BACK)
         return;
-    eject_for_side();
+    eject_with_return();
     go_home();
     if (side != 0 && PDLhasDuplexer())
         PDI1flushPage(PDI1side(side));
@@ -209,7 +209,7 @@ void flush_pages(const HPcommand &command)
 {
     if (command.value != 1 || pageState != PAGE_MARKED)
         return;
-    eject_for_side();
+    eject_with_return();
     if (PDI1global.duplexBackSide)
         HPFormFeed(EJECT_RETURN);
 }

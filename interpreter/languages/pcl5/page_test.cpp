@@ -6,9 +6,9 @@ namespace {
 
 using namespace pcl5_testing;
 
-// In portrait on Letter, in dots: the logical page begins at 150 and is 4800 wide, and a character
-// is 60 by 100. A unit is two dots, a decipoint 5/6 of a dot.
-constexpr int left = 150, top_margin = 300, first_line = 375;
+// In portrait on Letter, in dots: the logical page is 4800 wide, and a character is 60 by 100. A
+// unit is two dots, a decipoint 5/6 of a dot.
+constexpr int top_margin = 300;
 constexpr int paper_width = 5100, paper_length = 6600;
 
 TEST(Pcl5Cursor, goes_where_the_commands_say)
@@ -64,7 +64,7 @@ TEST(Pcl5Cursor, goes_where_the_commands_say)
         const job dot = "^*c1h1v0P";
         interpreter_run run = print(moves + dot);
         ASSERT_EQ(run.pages.size(), page);
-        EXPECT_EQ(ink_of(run.pages.back()), (ink{left + x, y, 1, 1, 1}));
+        EXPECT_EQ(ink_of(run.pages.back()), (ink{page_left + x, y, 1, 1, 1}));
     }
 }
 
@@ -82,9 +82,9 @@ TEST(Pcl5Page, turns_with_orientation_and_print_direction)
         {"^&l2O", paper_width - 750 - 600, paper_length - 900 - 200, 600, 200},
         {"^&l3O", paper_width - 900 - 200, landscape_left + 600, 200, 600},
         // The margins turn along. At 90 degrees the top margin is what was the left one, 0.
-        {"^&a90P", left + 600, paper_length - 600 - 600, 200, 600},
+        {"^&a90P", page_left + 600, paper_length - 600 - 600, 200, 600},
         {"^&a180P", paper_width - 750 - 600, paper_length - 900 - 200, 600, 200},
-        {"^&a270P", paper_width - left - 600 - 200, 600, 200, 600},
+        {"^&a270P", paper_width - page_left - 600 - 200, 600, 200, 600},
     };
     for (const auto &[setup, x, y, width, height] : cases) {
         SCOPED_TRACE(testing::PrintToString(setup.bytes));
@@ -227,7 +227,7 @@ TEST(Pcl5Fills, patterns_start_at_their_reference_point)
 {
     // The left half of the pattern's first row, from the cursor on.
     EXPECT_EQ(ink_of(pattern(1) + "^*p103x101Y^*p0R^*c8a2b4P"),
-              (ink{left + 206, top_margin + 202, 8, 2, 16}));
+              (ink{page_left + 206, top_margin + 202, 8, 2, 16}));
 }
 
 }  // namespace

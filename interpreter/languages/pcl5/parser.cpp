@@ -154,7 +154,10 @@ private:
         } else if (was == HID) {
             PCL_TRACE(BYTES, "PCL: hidden char '%c'  (0x%x), ", byte, byte);
             // Of the codes that can't stand in a sequence, only control codes end a comment.
-            state = kind == GREATER ? after_comment : byte > '~' ? HID : state;
+            if (kind == GREATER)
+                state = after_comment;
+            else if (byte > '~')
+                state = HID;
         } else if (was == ESD) {
             take_after_escape(byte, kind);
         } else if (kind == BAD || kind == UNDERSCORE) {
@@ -198,14 +201,17 @@ private:
 
     void take_value(std::uint8_t byte, char_class kind, grammar_state was)
     {
-        if (kind == UPPER || kind == LOWER)
+        if (kind == UPPER || kind == LOWER) {
             dispatch(byte);
-        else if (kind == SIGN && (was == PCT || was == VAL))
-            command.rel = command.rel ? REL_ERROR : byte == '+' ? REL_PLUS : REL_MINUS;
-        else if (kind == DIGIT && was == FRC)
-            command.fraction += (byte - '0') * (fraction_weight /= 10);
-        else if (kind == DIGIT && was != END)
+        } else if (kind == SIGN && (was == PCT || was == VAL)) {
+            HPsign sign = byte == '+' ? REL_PLUS : REL_MINUS;
+            command.rel = command.rel == REL_NONE ? sign : REL_ERROR;
+        } else if (kind == DIGIT && was == FRC) {
+            fraction_weight /= 10;
+            command.fraction += (byte - '0') * fraction_weight;
+        } else if (kind == DIGIT && was != END) {
             command.value = limited((was == INT ? command.value * 10LL : 0) + byte - '0');
+        }
     }
 
     int limited(std::int64_t value) const
@@ -261,7 +267,7 @@ private:
     HPcommand command{};
     int fraction_weight = 0;  // of the last digit
     int length = 0;           // of the sequence; stops counting beyond a UEL's
-    int end = 0;
+    int end = 0;              // the node event that ends the parser, once there is one
 };
 
 }  // namespace

@@ -23,6 +23,7 @@ namespace {
 
 constexpr int format_bitonal = 0, format_indexed = 1, format_with_resolution = 20;
 constexpr int usual_resolution = 300;
+constexpr std::size_t height_offset = 4, common_size = 8, size_with_resolution = 12;
 
 HPpoolArray<UDFPentry> pUdfpList;
 
@@ -55,8 +56,8 @@ struct pattern_header {
 
 std::optional<pattern_header> read_header()
 {
-    std::array<std::uint8_t, 12> bytes{};
-    bool complete = HPDataRead(std::span(bytes).first(8));
+    std::array<std::uint8_t, size_with_resolution> bytes{};
+    bool complete = HPDataRead(std::span(bytes).first(common_size));
     int format = bytes[0], depth = bytes[2];
     bool is_known = format == format_indexed ? depth == 1 || depth == 8
                                              : depth == 1 && (format == format_bitonal ||
@@ -69,12 +70,12 @@ std::optional<pattern_header> read_header()
     pattern_header header{.kind = format != format_indexed ? UDFP_BITONAL
                                   : depth == 8             ? UDFP_INDEXED8
                                                            : UDFP_INDEXED1};
-    byte_reader in{byte_span(bytes).last(8)};  // from the height on
+    byte_reader in{byte_span(bytes).subspan(height_offset)};
     header.size.y = std::min<int>(in.be16(), PCL_MAX_VALUE);
     header.size.x = std::min<int>(in.be16(), PCL_MAX_VALUE);
 
     if (format == format_with_resolution) {
-        HPDataRead(std::span(bytes).subspan(8));
+        HPDataRead(std::span(bytes).subspan(common_size));
         header.resolution = in.be16();
         if (in.be16() != header.resolution ||
             (header.resolution != 300 && header.resolution != 600)) {
@@ -94,7 +95,9 @@ void read_row(std::span<std::uint8_t> row, int width, int scale, bool byte_pixel
 {
     int byte = 0;
     for (int x = 0; x < width; ++x) {
-        if ((byte_pixels || x % 8 == 0) && (byte = HPDataByte()) < 0)
+        if (byte_pixels || x % 8 == 0)
+            byte = HPDataByte();
+        if (byte < 0)
             return;
         for (int to = x * scale; to < (x + 1) * scale; ++to)
             if (byte_pixels)

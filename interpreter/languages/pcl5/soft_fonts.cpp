@@ -24,18 +24,6 @@ enum font_control {
     COPY_AND_ASSIGN,
 };
 
-enum string_operation {
-    SET_FONT_ID = 0,
-    ASSOCIATE_FONT = 1,
-    SELECT_PRIMARY = 2,
-    SELECT_SECONDARY = 3,
-    SET_MACRO_ID = 4,
-    ASSOCIATE_MACRO = 5,
-    DISSOCIATE_FONT = 20,
-    DISSOCIATE_MACRO = 21,
-    SELECT_MEDIA = 100,  // ends the page; the medium stays the same
-};
-
 void drop_alias(FONT *font)
 {
     if (!font || !font->originalStringID)
@@ -126,30 +114,30 @@ void associate_font(const HPID &name)
 void use_string(int operation, const HPID &string)
 {
     switch (operation) {
-    case SET_FONT_ID:
+    case HP_SET_FONT_ID:
         options.fontID = string;
         return;
-    case ASSOCIATE_FONT:
+    case HP_ASSOCIATE_FONT:
         return associate_font(string);
-    case SELECT_PRIMARY:
+    case HP_SELECT_PRIMARY:
         return HPSelectFontByID(string, HPfonts.primary);
-    case SELECT_SECONDARY:
+    case HP_SELECT_SECONDARY:
         return HPSelectFontByID(string, HPfonts.secondary);
-    case SET_MACRO_ID:
+    case HP_SET_MACRO_ID:
         options.macroID = string;
         return;
-    case ASSOCIATE_MACRO:
+    case HP_ASSOCIATE_MACRO:
         return HPMacroAssociate(options.macroID, string.text());
-    case DISSOCIATE_FONT:
+    case HP_DISSOCIATE_FONT:
         return drop_alias(HPFindFontByID(options.fontID, true));
-    case DISSOCIATE_MACRO:
+    case HP_DISSOCIATE_MACRO:
         return HPMacroDropID(options.macroID);
-    case SELECT_MEDIA:
+    case HP_SELECT_MEDIA:
         HPEjectMarkedPage();
     }
 }
 
-// The data is an operation and a string.
+// The data is an HPstringOperation and its string.
 void HPDoAmpN(const HPcommand &command)
 {
     std::array<std::uint8_t, 1 + HPID::maxLength> buffer{};

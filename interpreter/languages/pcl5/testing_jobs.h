@@ -13,8 +13,12 @@
 #include <string_view>
 
 #include "interpreter/alone/fixture.h"
+#include "interpreter/languages/pcl5/soft_fonts.h"
 
 namespace pcl5_testing {
+
+// On Letter paper, in dots: the left edge of the logical page, and the baseline of the first line.
+constexpr int page_left = 150, first_line = 375;
 
 // The bytes of a job, or of a piece of one.
 struct job {
@@ -51,8 +55,8 @@ inline job macro(int id, const job &body)
     return job("^&f" + std::to_string(id) + "y0X") + body + "^&f1X";
 }
 
-// The alphanumeric ID command. soft_fonts.cpp names its operations.
-inline job named(int operation, const job &name)
+// The alphanumeric ID command.
+inline job named(HPstringOperation operation, const job &name)
 {
     return with_data("^&n", job{operation} + name);
 }
