@@ -198,7 +198,7 @@ private:
         at = (soft ? soft_columns : resident_columns)[scalable];
         PDIfontListSection();
         int position = 0;
-        for (const FONT *font = next_font(-1, soft, scalable); font && !hostIsCancelled();
+        for (const FONT *font = next_font(-1, soft, scalable); font && !hostYieldAndCheckCancel();
              font = next_font(order_of(*font), soft, scalable))
             if (scalable)
                 PDIfontListScalable(*font, soft ? order_of(*font) : ++position);

@@ -98,7 +98,7 @@ csResult csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_
     } else {
         DBGassert(neutralAxis == RM_NoNeutralAxis);
     }
-    DBGassert(colorTreatment > RM_NoIntent && colorTreatment <= CS_LAST_TREATMENT);
+    DBGassert(colorTreatment > RM_NoIntent && colorTreatment <= CS_UNCHANGED);
     pDev->neutralAxis = static_cast<std::uint8_t>(neutralAxis);
     pDev->colorTreatment = static_cast<std::uint8_t>(colorTreatment);
 

@@ -19,7 +19,7 @@ struct conversion {
     bytes source;
     csColorSpace to;
     bytes expected;
-    int treatment = CS_LAST_TREATMENT;
+    int treatment = CS_UNCHANGED;
 };
 
 void PrintTo(const conversion &each, std::ostream *out)
@@ -61,13 +61,14 @@ INSTANTIATE_TEST_SUITE_P(
         conversion{Dev_CMY, {100, 200, 200}, Dev_CMYK, {100, 200, 200, 0}},
         // At 254, the least of the three, 155 are taken from each, and 251 of black added.
         conversion{PCL_RGB, {1, 0, 0}, Dev_CMYK, {99, 100, 100, 251}},
-        // Treatment 2 takes one level, and 3 has its own pure colours.
-        conversion{PCL_sRGB, {10, 128, 254}, Dev_RGB, {9, 127, 253}, 2},
-        conversion{PCL_sRGB, {255, 0, 0, 0, 255, 0}, Dev_RGB, {204, 21, 44, 67, 182, 62}, 3}));
+        // CS_PLAIN takes one level, and CS_VIVID has its own pure colours.
+        conversion{PCL_sRGB, {10, 128, 254}, Dev_RGB, {9, 127, 253}, CS_PLAIN},
+        conversion{
+            PCL_sRGB, {255, 0, 0, 0, 255, 0}, Dev_RGB, {204, 21, 44, 67, 182, 62}, CS_VIVID}));
 
 TEST(ColorTreatment, keeps_black_white_and_the_order_of_grays)
 {
-    for (int treatment = 1; treatment <= 4; ++treatment)
+    for (int treatment = CS_BRIGHTER; treatment <= CS_DEEP; ++treatment)
         for (int gray = 0, previous = 0; gray < 256; ++gray) {
             std::int32_t pixel[3] = {gray, gray, gray};
             csInterpolate(*csTreatment(treatment), pixel);

@@ -7,9 +7,17 @@
 
 constexpr int CS_CHANNELS = 8;
 
-// Colour treatments (color_treatment.h) are 1 to CS_LAST_TREATMENT, which changes nothing.
-constexpr std::uint8_t RM_NoIntent = 0;
-constexpr int CS_LAST_TREATMENT = 5;
+// How sRGB colours are changed before they are printed (color_treatment.h).
+enum csColorTreatment : int {
+    RM_NoIntent = 0,  // not set
+    CS_BRIGHTER,
+    CS_PLAIN,  // darker by one level of 255 at most
+    CS_VIVID,  // this one and the next are clearly darker
+    CS_DEEP,
+    CS_UNCHANGED,
+};
+constexpr csColorTreatment CS_PCL5_DEFAULT_TREATMENT = CS_BRIGHTER;
+constexpr csColorTreatment CS_PCLXL_DEFAULT_TREATMENT = CS_UNCHANGED;
 
 // How CMYK output prints grays.
 constexpr std::uint8_t RM_NoNeutralAxis = 0;  // for other output

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "interpreter/graphics/color/color_state.h"
+
 namespace {
 
 constexpr int last_node = CS_NODES - 1;
@@ -71,13 +73,16 @@ csTreatmentTable make_table(const treatment &how)
 
 const csTreatmentTable *csTreatment(int colorTreatment)
 {
+    // From CS_BRIGHTER to CS_DEEP.
     static const csTreatmentTable tables[] = {
         make_table(brighter),
         make_table(plain_value),
         make_table(vivid),
         make_table(deep),
     };
-    return colorTreatment >= 1 && colorTreatment <= 4 ? &tables[colorTreatment - 1] : nullptr;
+    return colorTreatment >= CS_BRIGHTER && colorTreatment <= CS_DEEP
+               ? &tables[colorTreatment - CS_BRIGHTER]
+               : nullptr;
 }
 
 // Walks from the cell's lowest node to its highest, along the channel that lies highest in the cell

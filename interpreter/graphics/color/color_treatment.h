@@ -9,8 +9,7 @@ constexpr int CS_NODES = 17;  // along each side of the cube of colours
 // Three bytes for each node, the last channel running fastest.
 using csTreatmentTable = std::array<std::uint8_t, CS_NODES * CS_NODES * CS_NODES * 3>;
 
-// Treatment 1 brightens colours, 2 darkens them by one level of 255 at most, 3 and 4 clearly. Null
-// for others, which change nothing.
+// Takes a csColorTreatment. Null for CS_UNCHANGED.
 const csTreatmentTable *csTreatment(int colorTreatment);
 
 // Looks the three channels (0 to 255) up in the table, by tetrahedral interpolation, in place.

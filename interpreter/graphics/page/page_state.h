@@ -16,9 +16,11 @@
 
 #include "interpreter/graphics/device/geometry.h"
 #include "interpreter/graphics/page/paper.h"
+#include "interpreter/render/blit/rop.h"
 #include "interpreter/render/surface/color_format.h"
 
 constexpr int PIU_PER_INCH = 7200;
+constexpr std::uint8_t PDI_DEFAULT_ROP = ROP_SOURCE | ROP_PATTERN;
 
 // Fill codes.
 constexpr int FILLsolid = -7;  // the current colour; -6 to -1 are the cross-hatch patterns
@@ -82,7 +84,7 @@ struct PDI1state {
     std::int16_t areaFill = FILLblack;
     bool sourceOpaque = false;
     bool patternOpaque = false;
-    std::uint8_t rop = 252;  // source or pattern
+    std::uint8_t rop = PDI_DEFAULT_ROP;
     PDIrotation graphicsRotation = RotNone;
     PDIipoint units{300, 300};  // PCL units in an inch
 

@@ -24,7 +24,7 @@ constexpr bool VALID_PCLOBJECTTYPE(int type)
 
 constexpr bool VALID_PCLCOLORTREATMENT(int treatment)
 {
-    return treatment > RM_NoIntent && treatment <= CS_LAST_TREATMENT;
+    return treatment > RM_NoIntent && treatment <= CS_UNCHANGED;
 }
 
 void draw_pending()

@@ -27,7 +27,7 @@ struct PDI1renderState {
     std::array<std::uint8_t, 4> adaptiveHalftoning{2, 2, 2, 2};
     std::uint8_t colorTrapping = 4;
 
-    std::array<std::uint8_t, 4> colorTreatment{};  // 1 to 5, see csTreatment(); 0 when not set
+    std::array<std::uint8_t, 4> colorTreatment{};  // a csColorTreatment each
     std::uint8_t foregroundTreatment = 0;          // that the foreground colour was converted with
     std::int32_t foregroundIndex = -1;             // its entry in PCL 5's palette
 };

@@ -133,7 +133,7 @@ void set_logical_operation(const HPcommand &command)
 {
     bool ends_image = HPrasterActive();
     HPrasterEnd();
-    options.rop = command.rel == REL_MINUS || command.value > 255 ? PCL_DEFAULT_ROP : command.value;
+    options.rop = command.rel == REL_MINUS || command.value > 255 ? PDI_DEFAULT_ROP : command.value;
     PDIopcode(options.rop);
     if (ends_image && options.rop == 0)
         HPrasterSuppress();

@@ -33,7 +33,6 @@ constexpr int PIU_PER_DECIPOINT = 10;
 constexpr int DEFAULT_MARGIN_PIU = PIU_PER_INCH / 2;  // above and below the text
 constexpr int PCL_MAX_VALUE = 32767;                  // of IDs and of most other values
 constexpr int HP_SAVED_ENVIRONMENTS = 4;              // three macro calls and an overlay
-constexpr int PCL_DEFAULT_ROP = 252;                  // source or pattern
 
 // How a stored font or macro is identified. One that was created under a number has that as its ID.
 // One that was created under a string keeps the string as its name. Its ID is then an alias, which
@@ -116,7 +115,7 @@ struct HPoptions {
     std::int32_t currentPatternID = 0;        // the area fill ID that it was selected with
     bool sourceOpaque = false, patternOpaque = false;
     bool pixelPlacement = false;
-    std::uint8_t rop = PCL_DEFAULT_ROP;
+    std::uint8_t rop = PDI_DEFAULT_ROP;
 
     std::int32_t rasterResolution = 75;
     std::int32_t compressionMethod = 0;  // an HPcompression

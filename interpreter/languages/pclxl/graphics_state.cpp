@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "interpreter/graphics/color/color_state.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/fill/clip.h"
 #include "interpreter/graphics/page/render_state.h"
@@ -67,11 +68,10 @@ void apply_transparency()
 
 void reset_object_settings()
 {
-    constexpr int default_treatment = 5;  // leaves colours as they are
-    constexpr int default_trapping = 2;   // has no effect on a device of one colour
+    constexpr int default_trapping = 2;  // has no effect on a device of one colour
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
         PDI1setHalftone(type, type == PDI_VECTOR ? PDI_MEDIUM_LPI : PDI_HIGH_LPI);
-        PDI1setColorTreatment(type, default_treatment);
+        PDI1setColorTreatment(type, CS_PCLXL_DEFAULT_TREATMENT);
         PDI1setAdaptiveHalftoning(type, true);
     }
     PDI1nr.colorTrapping = default_trapping;

@@ -22,8 +22,8 @@ class rop_override {
 public:
     explicit rop_override(bool may_stay)
     {
-        if (!may_stay && rop != GL_DEFAULT_ROP)
-            PDIopcode(GL_DEFAULT_ROP);
+        if (!may_stay && rop != PDI_DEFAULT_ROP)
+            PDIopcode(PDI_DEFAULT_ROP);
     }
     rop_override(const rop_override &) = delete;
     ~rop_override()

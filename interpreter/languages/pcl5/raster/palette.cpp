@@ -173,10 +173,12 @@ void PALETTE_InvalidateAll(PALETTE &palette)
 void PALETTE_ConvertPixels(csColorSpace source, const std::uint8_t *colors,
                            std::span<std::uint8_t> ink)
 {
-    constexpr int unchecked = 0, default_treatment = 1;
+    constexpr int unchecked = 0;
     csSetPCLSource(source);
     csSetOutputSpace(&csPCLState, Dev_MonoK, unchecked);
-    int treatment = std::max<int>(PDI1nr.colorTreatment[PDI1nr._currObjType], default_treatment);
+    int treatment = PDI1nr.colorTreatment[PDI1nr._currObjType];
+    if (treatment == RM_NoIntent)
+        treatment = CS_PCL5_DEFAULT_TREATMENT;
     csConvertPCLOut(ink.size(), colors, ink.data(), RM_NoNeutralAxis, treatment, &csPCLState);
 
     // The weights of sRGB leave white one level of ink, which would speckle the paper.

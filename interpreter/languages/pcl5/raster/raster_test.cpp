@@ -216,7 +216,7 @@ job all_logical_operations(int source_opaque, int pattern_opaque)
         // The image before has moved the cursor down by two rows.
         if (operation > 0)
             commands = commands + (operation % fields_in_a_line ? "^*p+8x-2Y" : "^*p600X");
-        commands = commands + "^*v1n1o0t" + command("^*l", PCL_DEFAULT_ROP, 'O') +
+        commands = commands + "^*v1n1o0t" + command("^*l", PDI_DEFAULT_ROP, 'O') +
                    "^*c4a2b0P^*v4T" + command("^*v", source_opaque, 'N') +
                    command("^*v", pattern_opaque, 'O') + command("^*l", operation, 'O') + start +
                    row({0xff}) + row({0}) + "^*rB";
