@@ -3,9 +3,8 @@
 
 #include "interpreter/host/host.h"
 
-// Calls the host's interrupt point. True when the user has cancelled the job; the flag stays set
-// for the language to find.
-inline bool hostIsCancelled()
+// True when the user has cancelled the job. The flag stays set for the language to find.
+inline bool hostYieldAndCheckCancel()
 {
     host().interruptPoint();
     return host().InfGetCancelFlag() != 0;

@@ -205,7 +205,7 @@ private:
         at = (group.soft ? soft_columns : resident_columns)[group.scalable];
         PDIfontListSection();
         int position = 0;
-        for (const FONT *font = next_font(-1, group); font && !hostIsCancelled();
+        for (const FONT *font = next_font(-1, group); font && !hostYieldAndCheckCancel();
              font = next_font(order_of(*font), group))
             if (group.scalable)
                 PDIfontListScalable(*font, group.soft ? order_of(*font) : ++position);

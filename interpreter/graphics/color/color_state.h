@@ -7,16 +7,17 @@
 
 constexpr int CS_CHANNELS = 8;
 
-// Colour treatments: how sRGB colours are changed before they are printed.
+// How sRGB colours are changed before they are printed (color_treatment.h).
 enum csColorTreatment : std::uint8_t {
-    RM_NoIntent,  // not set
+    RM_NoIntent = 0,  // not set
     CS_BRIGHTER,
-    CS_PLAIN,  // up to one level of 255 darker
-    CS_VIVID,
+    CS_PLAIN,  // darker by one level of 255 at most
+    CS_VIVID,  // this one and the next are clearly darker
     CS_DEEP,
     CS_UNCHANGED,
-    CS_LAST_TREATMENT = CS_UNCHANGED
 };
+constexpr csColorTreatment CS_PCL5_DEFAULT_TREATMENT = CS_BRIGHTER;
+constexpr csColorTreatment CS_PCLXL_DEFAULT_TREATMENT = CS_UNCHANGED;
 
 // How CMYK output prints grays.
 constexpr std::uint8_t RM_NoNeutralAxis = 0;  // for other output

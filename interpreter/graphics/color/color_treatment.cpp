@@ -73,6 +73,7 @@ csTreatmentTable make_table(const treatment &how)
 
 const csTreatmentTable *csTreatment(int colorTreatment)
 {
+    // From CS_BRIGHTER to CS_DEEP.
     static const csTreatmentTable tables[] = {
         make_table(brighter),
         make_table(plain_value),

@@ -144,7 +144,7 @@ PDIresult run_filler::fillerup()
         } else if (bottom < y) {
             active_connect_bottoms();
             active.removeIf([=](const FFactive &entry) { return entry.edge->ymax == bottom; });
-        } else if (hostIsCancelled()) {
+        } else if (hostYieldAndCheckCancel()) {
             break;
         } else {
             active_render();

@@ -122,7 +122,7 @@ NFresult beam_sweep::run()
         is_crowded = !transposed && active.size() > most_active_edges;
         if (is_crowded)
             return NF_OK;
-        if (beam % beams_between_cancel_checks == 0 && hostIsCancelled())
+        if (beam % beams_between_cancel_checks == 0 && hostYieldAndCheckCancel())
             return NF_CANCELLED;
 
         double bottom = end_of_beam(y);

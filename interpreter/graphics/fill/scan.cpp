@@ -73,7 +73,7 @@ NFresult sweep(PDIstate *state, const PDIibox &window, NFline &shape, NFline *cl
         if (shape.failed() || (clip && clip->failed()) || common.failed())
             return NF_NO_MEMORY;
         output.addRow(row, spans);
-        if (row % rows_between_cancel_checks == 0 && hostIsCancelled())
+        if (row % rows_between_cancel_checks == 0 && hostYieldAndCheckCancel())
             return NF_CANCELLED;
     }
     output.finish();

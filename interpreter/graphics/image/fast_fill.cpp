@@ -74,7 +74,7 @@ DLresult fill_rectangles(const IMGstate &image, const DLbox &source)
     std::array<int, IMG_FAST_FILL_ROWS> progress;  // the first column of each row that is left
     progress.fill(source.xMin);
     for (int i = 0; i < source.height(); ++i) {
-        if (hostIsCancelled())
+        if (hostYieldAndCheckCancel())
             return DL_STOP;
         while (progress[i] <= source.xMax) {
             int x = progress[i];

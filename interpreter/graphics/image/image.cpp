@@ -26,7 +26,7 @@ DLresult IMGDrawStep(IMGstate &image)
         const IMGpatch &pt = image.patchptr.front();
         if (pt.source.yMax >= image.linesread)
             break;
-        if (hostIsCancelled())
+        if (hostYieldAndCheckCancel())
             return DL_STOP;
         if (DLresult error = draw(image, pt))
             return error;

@@ -160,7 +160,7 @@ PDIresult draw_lines(PDIstate *state, const PDIhatching &hatching, const hatch_f
     pathScratch scratch{state};
     hatch_pen pen{state, hatching};
     for (const DLhatchSpan &span : spans) {
-        if (hostIsCancelled())
+        if (hostYieldAndCheckCancel())
             break;
         if (PDIresult error = pen.draw(frame, span))
             return error;

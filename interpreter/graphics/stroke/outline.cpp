@@ -16,7 +16,7 @@ void strokeEmit(strokeState &stroke)
         for (PDIpoint &point : stroke.outline)
             point = stroke.toDevice(point);
         stroke.hasFailed = stroke.consumer(stroke.state, stroke.outline) != PDI_OK;
-        stroke.isCancelled = hostIsCancelled();
+        stroke.isCancelled = hostYieldAndCheckCancel();
     }
     stroke.outline.clear();
 }
@@ -86,7 +86,7 @@ bool fill_as_rectangle(strokeState &stroke, std::span<const strokePoint> points)
     auto [x0, y0, x1, y1] = NFboxAround({{from, to}});
     stroke.hasFailed =
         mgFillRectangle(stroke.state, {x0 - dx, y0 - dy, x1 + dx, y1 + dy}) != PDI_OK;
-    stroke.isCancelled = hostIsCancelled();
+    stroke.isCancelled = hostYieldAndCheckCancel();
     return true;
 }
 

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr float least_chord = 0.5f;
-constexpr float infinity = 1 << 30;  // the largest coordinate
+constexpr float infinity = GL_NUMBER_LIMIT;  // the largest coordinate
 
 // Three points count as a line below this cross product, and when the centre of their circle is
 // farther away than so many times the distance of the first two.
@@ -90,7 +90,7 @@ void GLarcThreePoint(PDIpoint start, PDIpoint middle, PDIpoint end, float tolera
     double t = std::abs(determinant) < least_determinant
                    ? infinity
                    : PDIdot(end - start, second) / (2 * determinant);
-    if (!(std::abs(t) <= farthest_center))
+    if (!(std::abs(t) <= farthest_center))  // also when t is not a number
         return GLcollinearArc(start, middle, end);
     PDIpoint center = start + first * 0.5f + PDIperpendicular(first) * t;
 

@@ -3,6 +3,13 @@
 
 using namespace hpgl_testing;
 
+namespace {
+
+// The edges of the plot, from where the pen starts. The clip leaves one dot more at the left.
+constexpr int plot_left = -601, plot_right = 4200;
+
+}  // namespace
+
 TEST(HpglScaling, maps_user_units)
 {
     expect_boxes(
@@ -55,7 +62,7 @@ TEST(HpglPlotting, draws_arcs_and_curves)
             // Back to the start: a circle. In line, but not in order: the line without the part
             // between.
             {"PW0;PD;RT1016,0,0,0;", 0, -300, 600, 300},
-            {"PW0;PD;RT2000,0,1016,0;", -601, 0, 4200, 0},
+            {"PW0;PD;RT2000,0,1016,0;", plot_left, 0, plot_right, 0},
             {"PW0;SC0,1016,0,1016,2;PD;RT.25,.25,.5,0;", 0, 0, 300, 150},
             {"PW0;PD;BR0,1016,1016,1016,1016,0;", 0, 0, 600, 450},
             // Radius, start angle and sweep.
@@ -216,8 +223,10 @@ TEST(HpglFills, hatch_through_the_anchor_corner_at_their_angle)
         {
             {"PW0;AC0,1270;FT3,5000;RR1016,1016;", 0, 150, 600, 150},
             {"PW0;AC1270,0;FT3,5000,90;RR1016,1016;", 150, 0, 150, 600},
+            // 600 dots to the right, it has risen by 346 at 30 degrees.
             {"PW0;AC1016,1016;FT3,5000,30;RR1016,1016;", 0, 0, 600, 346},
-            {"PW0;AC0,1270;FT3,20000;PA-999999,-999999;RA999999,999999;", -601, 150, 4200, 150},
+            {"PW0;AC0,1270;FT3,20000;PA-999999,-999999;RA999999,999999;", plot_left, 150,
+             plot_right, 150},
         },
         3);
 }

@@ -23,9 +23,10 @@
 
 namespace {
 
-constexpr int first_digit = 63, first_last_digit_of_base_64 = 191;
+// The codes of the digit 0, within a number and as its last digit.
+constexpr int inner_zero = 63, last_zero_of_base_64 = 191;
+
 constexpr int most_fraction_bits = 25;
-constexpr double largest_number = 1 << 30;
 constexpr int long_path = 800;  // points
 
 // The eighth bit of a flag is ignored.
@@ -199,11 +200,11 @@ GLresult polyline_decoder::read_pair()
 // Begins with the current character.
 std::optional<double> polyline_decoder::PEgetNumber(int fraction_bits)
 {
-    int first_last_digit = base == 64 ? first_last_digit_of_base_64 : first_digit + base;
+    int last_zero = base == 64 ? last_zero_of_base_64 : inner_zero + base;
     double sum = 0, weight = 1;
     for (; !has_ended(); advance()) {
-        bool is_last = current >= first_last_digit;
-        int digit = current - (is_last ? first_last_digit : first_digit);
+        bool is_last = current >= last_zero;
+        int digit = current - (is_last ? last_zero : inner_zero);
         if (digit < 0 || digit >= base) {
             GL_TRACE(ENCODED, "    ABORT! Expected digit at char %d.\n", pclInputPosition());
             break;
@@ -213,7 +214,7 @@ std::optional<double> polyline_decoder::PEgetNumber(int fraction_bits)
         if (!is_last)
             continue;
         double value = std::ldexp(std::floor(sum / 2), -fraction_bits);
-        if (value <= largest_number)
+        if (value <= GL_NUMBER_LIMIT)
             return std::fmod(sum, 2) ? -value : value;
         GL_TRACE(ENCODED, "    ABORT! Coord (%f) out of legal range.\n", value);
         break;

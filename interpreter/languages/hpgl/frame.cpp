@@ -31,6 +31,7 @@ PDImatrix page_matrix()
     return {x.x, x.y, y.x, y.y, origin.x, origin.y};
 }
 
+// Only works the frame out: GLfollowFrame() puts it in force.
 GLframe GLsetFrameMatrix(const GLPCLLink &link)
 {
     bool is_fine = PDI1res == PDIipoint{1200, 1200};
@@ -42,6 +43,7 @@ GLframe GLsetFrameMatrix(const GLPCLLink &link)
 
     GLframe frame{
         .page = page_matrix(),
+        // Multiplied first, so that whole inches stay exact.
         .hardClip = {plot.x * PLU_PER_INCH / PIU_PER_INCH, plot.y * PLU_PER_INCH / PIU_PER_INCH},
         .ratio = {size.x / plot.x, size.y / plot.y},
         .savedOrientation = PDI1.orientation,

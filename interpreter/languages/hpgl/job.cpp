@@ -149,8 +149,8 @@ constexpr GLcommand commands[] = {
     {"AF", "", GLcopypage},
 };
 
-// A negative argument asks for a plotter's page, with HP-GL/2 as after IN. Beyond 3 it only counts
-// whether the argument is odd.
+// A negative argument asks for a plotter's page, with HP-GL/2 as after IN. Above 3 it only
+// matters whether the argument is odd.
 int entry_argument()
 {
     int argument = GLlink->enterArg;
@@ -179,13 +179,14 @@ void GLcomeFromPCL(int argument)
     GL2data.dotPending = false;
     GLselectPen(HPgetPalSize() ? GL2data.selectedPen % HPgetPalSize() : 1);
     GLsetTransparency(GL2data.transparencyMode);
-    if (argument % 2 == 1)
+    if (GL2data.startsAtCursor())
         GLplacePen(GLcursorToDevice());
 }
 
 void GLgoToPCL()
 {
-    if (GLexitArg() % 2)
+    bool cursor_follows_pen = GLexitArg() % 2 == 1;
+    if (cursor_follows_pen)
         GLhandOverCursor(GLpenPosition());
     GLpolygonClose();
     GLstrokePath();
@@ -308,7 +309,7 @@ void GLpainted(PDIresult result)
 
 bool GLmustStop()
 {
-    if (hostIsCancelled())
+    if (hostYieldAndCheckCancel())
         fail_job();
     return GLstatus != GL_RUNNING;
 }

@@ -61,8 +61,9 @@ float quantized(float width)
     constexpr float hairline_pels = 0.6f, excess = 0.004f;
     float pel = PLU_PER_INCH / PDI1res.y;
     int pels = PDItoInt(width / pel);
-    float even = pels < 2 ? hairline_pels * pel - excess : (pels & ~1) * pel;
-    return even + pels % 2 * excess;
+    bool is_odd = pels % 2 != 0;
+    float even = pels < 2 ? hairline_pels * pel - excess : (is_odd ? pels - 1 : pels) * pel;
+    return is_odd ? even + excess : even;
 }
 
 // In plotter units. Where the frame stretches the plot, the width lies between those of the two
@@ -112,7 +113,8 @@ void GLapplyLineType(const GLLineType &type)
     for (int i = 0; i < LT_NUMSEGMENTS; ++i)
         dashes[i] = {.length = pattern.entries[i] * length};
     // A last dash without a gap gets one of no length.
-    if (!gsSetDashPattern(pPDIstate, phase, std::span(dashes).first(pattern.dashCount + odd),
+    int count = odd ? pattern.dashCount + 1 : pattern.dashCount;
+    if (!gsSetDashPattern(pPDIstate, phase, std::span(dashes).first(count),
                           adaptive ? PDI_DASH_ADAPTIVE : PDI_DASH_FIXED))
         GLoutOfMemory();
     if (type.type == 0 || type.type == -1)  // they draw dots, one at each corner
@@ -204,13 +206,13 @@ GLresult GLsetLineAttrs(const GLparams &params)
     GLstrokePath();
     GLlineAttributes &attributes = GL2data.lineAttributes;
     int kind = params.integer(0);
-    std::size_t choice = params.integer(1) - 1;
+    int choice = params.integer(1);
     if (params.count == 0)
         attributes = {};
-    else if (kind == LA_END && choice < std::size(line_ends))
-        attributes.end = line_ends[choice];
-    else if (kind == LA_JOIN && choice < std::size(line_joins))
-        attributes.join = line_joins[choice];
+    else if (kind == LA_END && choice >= 1 && choice <= std::ssize(line_ends))
+        attributes.end = line_ends[choice - 1];
+    else if (kind == LA_JOIN && choice >= 1 && choice <= std::ssize(line_joins))
+        attributes.join = line_joins[choice - 1];
     else if (kind == LA_MITER_LIMIT)
         attributes.miterLimit = std::max(params.real(1), 1.0f);
     else

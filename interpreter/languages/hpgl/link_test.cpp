@@ -14,6 +14,7 @@ TEST(HpglLink, makes_the_dots_of_the_page_user_units)
         origin = PDI1page.origin;
         ASSERT_TRUE(HPcolorProlog());
         ASSERT_EQ(GLprologue(&link), 0);
+        // IP and DF don't change the user units.
         HPPushInputBuffer(as_byte_span("IN;IP0,0,9,9;DF;PP1;PA900,600;RR300,100;"));
         GLparse();
         HPPopInputBuffer();

@@ -138,9 +138,11 @@ TEST(HpglJob, prints_the_whole_plot_or_reports_that_memory_is_lacking)
     for (std::size_t kib : {1000, 1400, 6000}) {
         interpreter_run run = interpreter_run_job(work.bytes, {.pool_size = kib << 10});
         EXPECT_FALSE(run.has_leaked()) << kib;
-        ++(run.messages.empty() ? printed : reported);
         if (run.messages.empty()) {
+            ++printed;
             EXPECT_NEAR(ink_of(run.pages.at(0)).dots, ink_of(whole.pages.at(0)).dots, 500) << kib;
+        } else {
+            ++reported;
         }
     }
     EXPECT_GT(printed, 0);

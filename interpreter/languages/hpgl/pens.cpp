@@ -9,8 +9,7 @@
 namespace {
 
 constexpr int default_pens = 8;
-constexpr int default_merge_rop = 168;  // destination and (source or pattern)
-constexpr int last_pen = -1;            // for HPSetDefaultPalColors()
+constexpr int default_merge_rop = ROP_DESTINATION & (ROP_SOURCE | ROP_PATTERN);
 
 GLresult select_pen(const GLparams &params)
 {
@@ -49,7 +48,7 @@ GLresult pen_color(const GLparams &params)
     if (pen != GLnormalizePen(pen))
         return GL_OUT_OF_RANGE;
     if (params.count == 0)
-        HPSetDefaultPalColors(0, last_pen, true);
+        HPSetDefaultPalColors(0, HP_LAST_PEN, true);
     else if (params.count == 1)
         HPSetDefaultPalColors(pen, pen, false);
     else if (params.count == 4)

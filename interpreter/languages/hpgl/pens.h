@@ -2,8 +2,6 @@
 // transparency and pixel placement that they paint with.
 #pragma once
 
-#include <cstdint>
-
 // Pens beyond the palette wrap around, but never to pen 0. A negative one is the selected pen.
 int GLnormalizePen(int pen);
 

@@ -113,7 +113,10 @@ void paint_figure(painting how, auto build)
     GL2data.penState = true;
     build();
     GLpolygonClose();
-    how == filled ? GLfillPolygon(NF_EVEN_ODD) : GLedgePolygon();
+    if (how == filled)
+        GLfillPolygon(NF_EVEN_ODD);
+    else
+        GLedgePolygon();
 }
 
 template <GLplottingMode mode, painting how>
@@ -147,7 +150,10 @@ GLresult GLwedge(const GLparams &params)
     paint_figure(how, [&] {
         if (radius == 0)
             return;
-        sweep == 360 ? GLpolygonBeginFigure(rim) : GLlineToDevice(rim);
+        if (sweep == 360)
+            GLpolygonBeginFigure(rim);
+        else
+            GLlineToDevice(rim);
         GLarcCenter(center, sweep, params.real(3, GL_DEFAULT_CHORD));
     });
     return GL_OK;

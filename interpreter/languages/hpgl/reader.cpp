@@ -50,14 +50,15 @@ int next_byte()
 // Looks ahead, and takes nothing.
 bool follows(std::string_view text)
 {
-    std::size_t taken = 0;
+    int taken = 0;
     bool matches = true;
-    while (matches && taken < text.size()) {
+    for (std::size_t i = 0; matches && i < text.size(); ++i) {
         int c = HPReadByte();
-        matches = c == text[taken];
-        taken += c >= 0;
+        if (c >= 0)
+            ++taken;
+        matches = c == text[i];
     }
-    while (taken--)
+    for (; taken > 0; --taken)
         HPUnreadByte();
     return matches;
 }
@@ -103,11 +104,9 @@ struct number {
     std::int32_t decimals = 0, divisor = 1;
 };
 
-// Numbers go from -2^30 to 2^30 - 1.
-std::int64_t greatest_magnitude(bool negative)
+int greatest_magnitude(bool negative)
 {
-    constexpr std::int64_t limit = 1 << 30;
-    return negative ? limit : limit - 1;
+    return negative ? GL_NUMBER_LIMIT : GL_NUMBER_LIMIT - 1;
 }
 
 // Integers may have zero bytes between their digits, which are skipped; a real number ends there.
@@ -212,7 +211,8 @@ GLresult GLgetInt(int &value)
     number n;
     if (GLresult error = read_number(n, true))
         return error;
-    int magnitude = n.whole + (2 * n.decimals >= n.divisor);
+    bool rounds_up = 2 * n.decimals >= n.divisor;
+    int magnitude = rounds_up ? n.whole + 1 : n.whole;
     value = n.negative ? -magnitude : magnitude;
     return GL_OK;
 }

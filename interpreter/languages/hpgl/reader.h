@@ -39,7 +39,10 @@ void GLskipToCommand();
 // Skips separators. True when a number follows.
 bool GLmoreParams();
 
-// Numbers beyond 2^30 are out of range. An integer is rounded by its first decimal.
+// Numbers go from minus this to one less than this; others are out of range.
+constexpr int GL_NUMBER_LIMIT = 1 << 30;
+
+// An integer is rounded by its first decimal.
 GLresult GLgetInt(int &value);
 GLresult GLgetReal(double &value);
 

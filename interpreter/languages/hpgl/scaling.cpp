@@ -27,7 +27,7 @@ PDIpoint along_rotated_axes(PDIpoint size)
     return PDIisSideways(GL2data.rotation / 90) ? PDIpoint{size.y, size.x} : size;
 }
 
-// The origin goes round the corners of the plot, counter-clockwise.
+// The matrix of RO: the origin goes round the corners of the plot, counter-clockwise.
 PDImatrix GLrotateCTM()
 {
     auto [width, height] = GL2data.frame.hardClip;
@@ -123,7 +123,10 @@ void GLrotate(int angle)
 // The points are kept apart in both axes.
 void GLsetP1P2(PDIpoint one, PDIpoint two)
 {
-    two = {two.x + (two.x == one.x), two.y + (two.y == one.y)};
+    if (two.x == one.x)
+        two.x += 1;
+    if (two.y == one.y)
+        two.y += 1;
     GL2data.P1 = one;
     GL2data.P2 = two;
     GL_TRACE(SCALING, "GLsetP1P2() to (%g,%g), (%g,%g)\n", one.x, one.y, two.x, two.y);

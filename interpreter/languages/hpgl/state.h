@@ -224,6 +224,7 @@ struct GLdata {
 
     GLlabelSettings label;
 
+    bool startsAtCursor() const { return GLarg == 1 || GLarg == 3; }
     bool inPCLUnits() const { return GLarg == 2 || GLarg == 3; }
 };
 

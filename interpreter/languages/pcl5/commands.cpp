@@ -127,7 +127,7 @@ bool HPDataRead(std::span<std::uint8_t> to)
 
 void HPDataSkip(std::size_t count)
 {
-    while (count && dataCount && !hostIsCancelled())
+    while (count && dataCount && !hostYieldAndCheckCancel())
         count -= HPDataTake(count).size();
 }
 

@@ -124,7 +124,7 @@ public:
     {
         while (!end) {
             // Remembered, so that the parsers of all the macros that play end at once.
-            if (++job.bytes % bytes_between_interrupts == 0 && hostIsCancelled())
+            if (++job.bytes % bytes_between_interrupts == 0 && hostYieldAndCheckCancel())
                 job.failed = true;
             if (job.failed)
                 return NODE_EOJ_ABORTED;

@@ -61,7 +61,7 @@ bool PCL5InitJob()
     if (smooth)
         PCL_TRACE(CYCLE, "PCL bitmap font smoothing enabled\n");
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER})
-        PDI1setColorTreatment(type, CS_BRIGHTER);
+        PDI1setColorTreatment(type, CS_PCL5_DEFAULT_TREATMENT);
     if (!HPBeginGL2()) {
         DBGwarn(DBGPCL, "PCL5ProcessJob: cannot GLPrologue\n");
         return false;
@@ -81,7 +81,7 @@ void PCL5DeinitJob()
 // What was drawn before a failure is printed. Returns the event that ends the job.
 int finish(int end)
 {
-    bool cancelled = hostIsCancelled(), failed = HPJobHasFailed();
+    bool cancelled = hostYieldAndCheckCancel(), failed = HPJobHasFailed();
     if (cancelled)
         PCL_TRACE(CYCLE, "PCL(): Job Cancel has occurred!\n");
     if (failed)

@@ -170,7 +170,7 @@ void send(std::string_view text)
 {
     STnode *node = PDI1getCurrentNode();
     std::uint32_t start = host().JuxioMsecTime();
-    while (!text.empty() && !hostIsCancelled()) {
+    while (!text.empty() && !hostYieldAndCheckCancel()) {
         int taken = outputNonBlocking(node, text.data(), text.size());
         if (taken < 0)
             return;

@@ -132,7 +132,7 @@ void set_text_method(const HPcommand &command)
 // A character has at most two bytes here: UTF-8 isn't decoded.
 void print_transparent_data(const HPcommand &)
 {
-    for (int code; !hostIsCancelled() && (code = HPDataByte()) >= 0;) {
+    for (int code; !hostYieldAndCheckCancel() && (code = HPDataByte()) >= 0;) {
         if (HPCharByteCount(code) > 1) {
             int second = HPDataByte();
             if (second < 0)
@@ -188,7 +188,7 @@ void HPprintTextByte(std::uint8_t byte)
 
 void HPDisplayFunctions()
 {
-    for (int previous = 0, byte; !hostIsCancelled() && (byte = HPReadByte()) >= 0;
+    for (int previous = 0, byte; !hostYieldAndCheckCancel() && (byte = HPReadByte()) >= 0;
          previous = byte) {
         HPPlaceChar(byte, true);
         if (byte == '\r') {
@@ -202,7 +202,7 @@ void HPDisplayFunctions()
 
 int HPHexDump()
 {
-    for (hex_dump dump; !hostIsCancelled();) {
+    for (hex_dump dump; !hostYieldAndCheckCancel();) {
         int byte = HPReadByte();
         if (byte < 0)
             return byte;

@@ -71,7 +71,7 @@ void reset_object_settings()
     constexpr int default_trapping = 2;  // has no effect on a device of one colour
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
         PDI1setHalftone(type, type == PDI_VECTOR ? PDI_MEDIUM_LPI : PDI_HIGH_LPI);
-        PDI1setColorTreatment(type, CS_UNCHANGED);
+        PDI1setColorTreatment(type, CS_PCLXL_DEFAULT_TREATMENT);
         PDI1setAdaptiveHalftoning(type, true);
     }
     PDI1nr.colorTrapping = default_trapping;

@@ -11,6 +11,7 @@
 #include "interpreter/fonts/pclxl/xl_fonts.h"
 #include "interpreter/graphics/device/matrix.h"
 #include "interpreter/graphics/fill/fill.h"
+#include "interpreter/graphics/page/page_state.h"
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/raster_patterns.h"
@@ -104,7 +105,7 @@ struct XLGraphicsState {
     XLuse<XLHalftone> halftone;
     std::uint8_t colorSpace = eRGB;  // all but the gray one count as RGB
     RefPtr<XLpalette> palette;
-    std::uint8_t rop = ROP_SOURCE | ROP_PATTERN;
+    std::uint8_t rop = PDI_DEFAULT_ROP;
     bool sourceTransparent = false, paintTransparent = false;
 
     NFfillRule fillMode = NF_NON_ZERO, clipMode = NF_NON_ZERO;

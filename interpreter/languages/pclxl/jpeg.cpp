@@ -104,7 +104,7 @@ private:
     {
         if (of(object).jpeg.input_scan_number > most_scans)
             fail(object);
-        if (hostIsCancelled())
+        if (hostYieldAndCheckCancel())
             std::longjmp(of(object).recovery, 1);
     }
 

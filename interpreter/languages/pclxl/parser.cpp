@@ -162,7 +162,7 @@ loop_end run()
 {
     while (!XLfailed()) {
         int tag = XLreadByte();
-        if (hostIsCancelled())
+        if (hostYieldAndCheckCancel())
             return ended_by_cancel;
         if (tag < 0)
             break;

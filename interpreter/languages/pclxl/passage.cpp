@@ -207,7 +207,7 @@ void run_pcl(const char *caller)
     int end = PCL5RunGuest(caller);
     HPPopInputBuffer();
     DBGwarn(DBGPCLXL, "%s: exit because of %s\n", caller, STeventName(end));
-    XLcheck(end != NODE_EOJ_ABORTED || hostIsCancelled(), XLerror::InsufficientMemory);
+    XLcheck(end != NODE_EOJ_ABORTED || hostYieldAndCheckCancel(), XLerror::InsufficientMemory);
 }
 
 }  // namespace

@@ -152,7 +152,7 @@ bool XLrowDecoder::decodeBlock(XLdataBlock &data, const XLrowBlock &block, XLrow
     XLprepareRowDecoding(block);
     for (int y = 0; y < block.count; ++y) {
         byte_span row = decodeRow(data);
-        if (XLfailed() || hostIsCancelled())
+        if (XLfailed() || hostYieldAndCheckCancel())
             return false;
         take(row);
     }

@@ -108,7 +108,7 @@ void doScanLineRel()
     if (!scan.take(1) || !XLcheck(XLreadByte() == XL_SINT16_POINTS, XLerror::IllegalDataValue))
         return;
     doNewPath();
-    for (int i = 0; i < lines && !XLfailed() && !hostIsCancelled(); ++i)
+    for (int i = 0; i < lines && !XLfailed() && !hostYieldAndCheckCancel(); ++i)
         read_line(scan);
     XLcheck(scan.bytes_left == 0, XLerror::ExtraData);
 }

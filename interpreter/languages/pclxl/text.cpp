@@ -72,7 +72,8 @@ void lay_out(const text_run &text, auto place)
 {
     PDIpoint position = pathCurrentPoint(pPDIstate);
     for (std::size_t i = 0; i < text.codes.size(); ++i) {
-        if (i % characters_between_polls == characters_between_polls - 1 && hostIsCancelled())
+        if (i % characters_between_polls == characters_between_polls - 1 &&
+            hostYieldAndCheckCancel())
             return;
         if (!check_font(place(static_cast<int>(text.codes[i]), position)))
             return;

@@ -79,11 +79,12 @@ protected:
                 return &page;
             };
         operations.AddBandToPageOutputQueuePage = [](PageOutputQueuePage *to, std::int32_t,
-                                                     const void *, std::int32_t count) {
+                                                     const void *,
+                                                     std::int32_t count) -> std::int32_t {
             if (refusals-- > 0)
-                return 3;  // offer it again
+                return HOST_BAND_AGAIN;
             to->bytes += count;
-            return 0;
+            return HOST_BAND_TAKEN;
         };
         operations.FinishPageOutputQueuePage = [](PageOutputQueuePage *finished) {
             set.done(&set, finished, 0);
@@ -128,7 +129,7 @@ TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
     EXPECT_EQ(page.description.bitsPerPixel, 1);
     EXPECT_EQ(page.description.mediaType, 2);  // ENVELOPE
     EXPECT_EQ(page.description.density, 2);    // LEVEL2
-    EXPECT_EQ(page.description.side, 2);       // the back
+    EXPECT_EQ(page.description.side, PAGE_BACK);
     EXPECT_EQ(page.description.copies, 2);
     EXPECT_EQ(page.description.tray1Locked, 1);
     EXPECT_EQ(page.description.tray2Locked, 0);

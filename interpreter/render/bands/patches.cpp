@@ -172,7 +172,7 @@ DLresult DLrenderContext::paintPatch(const DLpatchSource &patch, const DLbox &bo
     if (result == DL_SUCCESS && reads_color)
         result = color.open(fill.screen());
     for (int y = box.yMin; y <= box.yMax && result == DL_SUCCESS; ++y) {
-        if ((y - box.yMin) % rows_per_interrupt_point == 0 && hostIsCancelled())
+        if ((y - box.yMin) % rows_per_interrupt_point == 0 && hostYieldAndCheckCancel())
             return DL_STOP;
         const std::uint32_t *coverage = mask.exists() ? mask.row(y) : nullptr;
         const std::uint32_t *source = reads_color ? color.row(y) : coverage;

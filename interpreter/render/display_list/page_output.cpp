@@ -191,7 +191,7 @@ bool render_bands(DLrenderController &controller, int instance)
     physQueue &queue = controller.queue;
     while (queue.bandsRendered < controller.totalBands) {
         DLresult result =
-            queue.abort || hostIsCancelled() ? DL_STOP : DLStdRendererHandler(controller);
+            queue.abort || hostYieldAndCheckCancel() ? DL_STOP : DLStdRendererHandler(controller);
         if (result != DL_SUCCESS && result != DL_STOP)
             report_failure(result);
         if (result != DL_SUCCESS)

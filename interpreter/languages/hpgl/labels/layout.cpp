@@ -190,7 +190,7 @@ GLresult GLlabelLine(std::span<const std::uint16_t> codes)
         PDIpoint place = along_line(origin);
         if (label.isVertical())
             place.x = -(ink.left + ink.right) / 2;
-        return !hostIsCancelled() && GLdrawChar(code, lineStart + to_device(place));
+        return !hostYieldAndCheckCancel() && GLdrawChar(code, lineStart + to_device(place));
     });
     if (takes_pen_along())
         GLmoveToDevice(pen + to_device(along_line(walker.position)));

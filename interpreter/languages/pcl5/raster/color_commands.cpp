@@ -280,8 +280,9 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {
     constexpr int laser = 9, color_laser = 10, all_objects = 3;
     enum { halftone, color_treatment, adaptive_halftoning, trapping, without_effect };
+    // By the command's values, from 1.
     constexpr csColorTreatment treatments[] = {CS_PLAIN, CS_BRIGHTER, CS_VIVID, CS_DEEP,
-                                               CS_UNCHANGED};  // of values from 1
+                                               CS_UNCHANGED};
     if (data.size() != 4 || (data[0] != laser && data[0] != color_laser))
         return;
     PALETTE *palette = writable_palette();
@@ -402,7 +403,7 @@ bool HPResizePal(int pens, float defaultWidth)
 void HPSetDefaultPalColors(int first, int last, bool penOrder)
 {
     if (PALETTE *palette = writable_palette()) {
-        PALETTE_SetDefaultColors(*palette, first, last == -1 ? PALETTE_MAX_ENTRIES : last,
+        PALETTE_SetDefaultColors(*palette, first, last == HP_LAST_PEN ? PALETTE_MAX_ENTRIES : last,
                                  penOrder);
         PDI1bumpColorGeneration();
     }

@@ -50,7 +50,8 @@ bool HPisPalColorWhite(int pen);
 // To the next power of two. New pens get the default width. False without memory.
 bool HPResizePal(int pens, float defaultWidth);
 
-// See PALETTE_SetDefaultColors(). A `last` of -1 is the last pen.
+// See PALETTE_SetDefaultColors().
+constexpr int HP_LAST_PEN = -1;
 void HPSetDefaultPalColors(int first, int last, bool penOrder);
 
 // For each channel, the component that stands for black and that for white. Null means 0 and 255.

@@ -178,7 +178,7 @@ void PALETTE_ConvertPixels(csColorSpace source, const std::uint8_t *colors,
     csSetOutputSpace(&csPCLState, Dev_MonoK, unchecked);
     int treatment = PDI1nr.colorTreatment[PDI1nr._currObjType];
     if (treatment == RM_NoIntent)
-        treatment = CS_BRIGHTER;
+        treatment = CS_PCL5_DEFAULT_TREATMENT;
     csConvertPCLOut(ink.size(), colors, ink.data(), RM_NoNeutralAxis, treatment, &csPCLState);
 
     // The weights of sRGB leave white one level of ink, which would speckle the paper.
