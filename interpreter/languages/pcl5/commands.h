@@ -37,6 +37,11 @@ struct HPcommand {
     }
 
     std::int64_t timesRounded(std::int64_t unit) const { return (times(2 * unit) + 1) / 2; }
+
+    std::int64_t timesRoundedUp(std::int64_t unit) const
+    {
+        return unit * value + (unit * fraction + FRACTION_ONE - 1) / FRACTION_ONE;
+    }
 };
 
 enum HPcommandFlags : std::uint8_t {

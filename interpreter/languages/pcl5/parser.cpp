@@ -295,7 +295,7 @@ void HPClearFailure()
     job.failed = false;
 }
 
-char HPLastFontOpening()
+char HPTakeFontOpening()
 {
     return std::exchange(job.font_opening, 0);
 }

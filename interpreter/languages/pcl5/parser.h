@@ -14,4 +14,4 @@ int PCL();
 bool HPJobHasFailed();
 void HPClearFailure();
 
-char HPLastFontOpening();  // '(' or ')' of the latest font command since the last call, or 0
+char HPTakeFontOpening();  // '(' or ')' of the latest font command since the last call, or 0

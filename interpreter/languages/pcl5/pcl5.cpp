@@ -197,13 +197,13 @@ int PCL5RunGuest(const char *caller)
 {
     PCL_TRACE(CYCLE, "%s: call from XL to PCL\n", caller);
     HPsetCaller(caller);
-    HPLastFontOpening();  // forgets the font commands before this call
+    HPTakeFontOpening();  // forgets the font commands before this call
     int end = PCL();
     PCL_TRACE(CYCLE, "PCL: EXIT PCL() in XL\n");
     HPClearFailure();
     HPrasterEnd();
     PDI1flushUnderline();
-    if (char opening = HPLastFontOpening()) {
+    if (char opening = HPTakeFontOpening()) {
         HPFontDesc &request = opening == '(' ? HPfonts.primary : HPfonts.secondary;
         if (!HPValidateFont(request) && &request != &HPActiveRequest())
             HPInstallFont(request, request.fontIndex);

@@ -54,16 +54,10 @@ void mark_frame_changed()
     GL2HandOver.frameChanged = GL2HandOver.pageSizeChanged = true;
 }
 
-// The value in a unit that is `unit` times smaller, rounded up.
-int length_of(const HPcommand &command, int unit)
-{
-    return command.value * unit + (command.fraction * unit + FRACTION_ONE - 1) / FRACTION_ONE;
-}
-
 template <std::int32_t GLPCLLink::*side>
 void set_plot_size(const HPcommand &command)
 {
-    GL2HandOver.*side = length_of(command, PIU_PER_INCH);
+    GL2HandOver.*side = command.timesRoundedUp(PIU_PER_INCH);
     mark_frame_changed();
 }
 
@@ -81,7 +75,7 @@ void set_frame_anchor(const HPcommand &command)
 void set_frame_size(const HPcommand &command)
 {
     PDIipoint page = unturned_page_size();
-    int size = length_of(command, PIU_PER_DECIPOINT);
+    int size = command.timesRoundedUp(PIU_PER_DECIPOINT);
     if (command.letter() == 'X')
         GL2HandOver.frameWidth = size ? size : page.x;
     else

@@ -42,7 +42,8 @@ private:
         T *block = memory.release();
         bool resized = PDIresizeArray(block, count);
         memory.reset(block);
-        capacity = resized ? count : capacity;
+        if (resized)
+            capacity = count;
         return resized;
     }
 

@@ -24,17 +24,22 @@ constexpr std::uint32_t output_timeout_ms = 60000;
 // Sends the line IDLIST="1,2" piece by piece.
 class id_list {
 public:
-    void add(int id) { PCLMsgOut("%s%d", count++ ? "," : "IDLIST=\"", id); }
+    void add(int id)
+    {
+        PCLMsgOut(is_empty ? "IDLIST=\"%d" : ",%d", id);
+        is_empty = false;
+    }
 
     HPreplyError close() const
     {
-        if (count)
-            PCLMsgOut("\"\r\n");
-        return count ? REPLY_COMPLETE : REPLY_NONE;
+        if (is_empty)
+            return REPLY_NONE;
+        PCLMsgOut("\"\r\n");
+        return REPLY_COMPLETE;
     }
 
 private:
-    int count = 0;
+    bool is_empty = true;
 };
 
 bool location_has_no_list()
@@ -83,7 +88,10 @@ HPreplyError report_symbol_sets()
         return REPLY_INVALID_LOCATION;
     HPpoolArray<int> sets;
     bool complete = true;
-    auto add = [&](int value) { complete = sets.append({&value, 1}) && complete; };
+    auto add = [&](int value) {
+        if (!sets.append({&value, 1}))
+            complete = false;
+    };
 
     if (parse.locationType == LOCATION_ALL || parse.locationType == LOCATION_INTERNAL)
         for (const SymSetTab &set : SymSetTabs)
@@ -93,8 +101,10 @@ HPreplyError report_symbol_sets()
         if (HPLocationHasDownload(!set->temporary))
             add(set->value);
 
-    if (!complete || sets.items().empty())
-        return complete ? REPLY_NONE : REPLY_INTERNAL_ERROR;
+    if (!complete)
+        return REPLY_INTERNAL_ERROR;
+    if (sets.items().empty())
+        return REPLY_NONE;
     HPSendSymbolSets("IDLIST", sets.items());
     return REPLY_COMPLETE;
 }
@@ -139,8 +149,9 @@ void PCLInquireEntity(const HPcommand &command)
 
 void report_memory(const HPcommand &command)
 {
+    constexpr int free_memory = 1;  // the only unit that can be asked for
     PCLMsgOut("PCL\r\nINFO MEMORY\r\n");
-    if (command.value != 1)
+    if (command.value != free_memory)
         return end_reply(REPLY_INVALID_UNIT);
     bitfieldStats stats{};
     bitfieldChkstats(&stats);
@@ -210,8 +221,10 @@ void HPSendSymbolSets(const char *key, std::span<int> sets)
 {
     std::ranges::sort(sets);
     PCLMsgOut("%s=\"", key);
-    for (const char *separator = ""; int set : sets)
-        PCLMsgOut("%s%d%c", std::exchange(separator, ","), PDIsymbolSetNumber(set),
-                  PDIsymbolSetLetter(set));
+    const char *separator = "";
+    for (int set : sets) {
+        PCLMsgOut("%s%d%c", separator, PDIsymbolSetNumber(set), PDIsymbolSetLetter(set));
+        separator = ",";
+    }
     PCLMsgOut("\"\r\n");
 }

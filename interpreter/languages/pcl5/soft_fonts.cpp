@@ -102,11 +102,16 @@ void associate_font(const HPID &name)
     if (HPFindFontByID(id, true))
         return;
     FONT *font = HPFindFontByID(name);
-    if (!font && !(font = PDIfontPtr(PDI1SearchMassFont(name.text()))))
+    if (!font)
+        font = PDIfontPtr(PDI1SearchMassFont(name.text()));
+    if (!font)
         return;
     drop_alias(font);
-    if (id.idType == STRINGID && !(font->FontID.name.stringID = PDIfcopyText(id.text())))
-        return PDI1waitForMemory();
+    if (id.idType == STRINGID) {
+        font->FontID.name.stringID = PDIfcopyText(id.text());
+        if (!font->FontID.name.stringID)
+            return PDI1waitForMemory();
+    }
     font->FontID.idType = id.idType;
     font->FontID.name.numericID = id.number;
 }
@@ -166,8 +171,9 @@ constinit const HPcommandTable HPsoftFontCommands = commands;
 
 FONT *HPFindFontByID(const HPID &id, bool withAlias)
 {
-    if (FONT *font = id.idType == NUMERICID ? HPLiveFont(NUMERIC_BASE_ID + id.number) : nullptr)
-        return font;
+    if (id.idType == NUMERICID)
+        if (FONT *font = HPLiveFont(NUMERIC_BASE_ID + id.number))
+            return font;
     for (FONT *font : PDIfonts{PDIfirstSoftID()}) {
         if (font->ID >= NUMERIC_BASE_ID)
             break;

@@ -130,15 +130,18 @@ void download_set(const HPcommand &command)
 
 void control_sets(const HPcommand &command)
 {
-    if (command.value == MAKE_TEMPORARY || command.value == MAKE_PERMANENT)
-        PDI1symsetSetTemporary(options.symSetID, command.value == MAKE_TEMPORARY);
-    if (command.value > DELETE_ONE)
-        return;
-    if (command.value == DELETE_ONE)
-        PDI1symsetDelete(options.symSetID);
-    else
+    switch (command.value) {
+    case DELETE_ALL:
+    case DELETE_TEMPORARY:
         PDI1symsetDeleteDownloaded(command.value == DELETE_ALL);
-    look_sets_up_again();
+        return look_sets_up_again();
+    case DELETE_ONE:
+        PDI1symsetDelete(options.symSetID);
+        return look_sets_up_again();
+    case MAKE_TEMPORARY:
+    case MAKE_PERMANENT:
+        PDI1symsetSetTemporary(options.symSetID, command.value == MAKE_TEMPORARY);
+    }
 }
 
 void set_symbol_set_id(const HPcommand &command)

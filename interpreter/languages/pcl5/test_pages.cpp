@@ -27,6 +27,8 @@ constexpr int medium = 0, semi_bold = 1;
 
 constexpr int black = 0, white = 1, shaded = 2;  // as rectangles and text choose their fill
 
+constexpr int short_test_page = 2;  // by HPTestPage()'s numbers; the only one for envelopes
+
 class page_text {
 public:
     __attribute__((format(printf, 2, 3))) void add(const char *format, ...)
@@ -36,7 +38,8 @@ public:
         va_start(arguments, format);
         std::vsnprintf(piece, sizeof piece, format, arguments);
         va_end(arguments);
-        complete = text.append(as_byte_span(piece)) && complete;
+        if (!text.append(as_byte_span(piece)))
+            complete = false;
     }
 
     void move(int x, int y) { add("\033*p%dX\033*p%dY", x, y); }
@@ -189,8 +192,11 @@ void add_character_rows(page_text &page)
     constexpr int rows = 4, columns = 70;
     page.fixed_font(courier, 10, 10);
     page.move(150, 2625);
-    for (int i = 0; i < rows * columns; ++i)
-        page.add("\033&p1X%c%s", i % 255 + 1, (i + 1) % columns ? "" : "\n\033*p150X");
+    for (int i = 0; i < rows * columns; ++i) {
+        page.add("\033&p1X%c", i % 255 + 1);
+        if ((i + 1) % columns == 0)
+            page.add("\n\033*p150X");
+    }
 }
 
 void HPTestPageBody(page_text &page, int number, const PDIpaperRecord &paper)
@@ -235,7 +241,7 @@ void print_page(int number, page_writer write)
     HPEjectMarkedPage();
     HPReset(true);
     PDIpaperRecord paper = PDIgetPaperInfo(OMGetDefaultEnum(OMPAPERSIZE, OMPRINTER), {300, 300});
-    if (paper.envelope && write != write_short_test) {
+    if (paper.envelope && number != short_test_page) {
         DBGwarn(DBGPCL, "HPTestPage: unable to print test page # %d on paper size %d\n", number,
                 paper.code);
         return;
@@ -253,7 +259,7 @@ void print_page(int number, page_writer write)
 
 void HPTestPage(int page)
 {
-    print_page(page, page == 2 ? write_short_test : HPTestPageBody);
+    print_page(page, page == short_test_page ? write_short_test : HPTestPageBody);
 }
 
 void HPConfigurationPage()

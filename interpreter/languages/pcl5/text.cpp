@@ -2,7 +2,6 @@
 #include "interpreter/languages/pcl5/text.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/text/text.h"
@@ -22,6 +21,12 @@ namespace {
 constexpr int SHIFT_OUT = 14, SHIFT_IN = 15;
 constexpr int columns_per_tab = 8;
 
+// How far a backspace goes back.
+int last_advance()
+{
+    return parse.advanceIsCached ? parse.cachedAdvance : PDI1gridAdvance();
+}
+
 void HPBackspace()
 {
     HPTouchPage();
@@ -30,7 +35,7 @@ void HPBackspace()
         HPRefreshCharWidth();
     }
     HPEnsureCurrentFont();
-    int advance = parse.advanceIsCached ? parse.cachedAdvance : PDI1gridAdvance();
+    int advance = last_advance();
     parse.backspacePending = true;
     HPtextMove move;
     HPSetX(std::max(std::min(HPGetX(), printer.rightLimit_piu) - advance, printer.leftMargin_piu));
@@ -56,8 +61,9 @@ void HPHorizontalTab()
 
 void shift_to(bool primary)
 {
-    if (std::exchange(options.primaryActive, primary) == primary)
+    if (options.primaryActive == primary)
         return;
+    options.primaryActive = primary;
     const bool was_fixed = PDIf->spacingFixed;
     const int previous_hmi = PDI1gridHMI();
     printer.hmi_piu = HMI_OF_FONT;
@@ -114,7 +120,7 @@ void wrap_before(int code)
 // Centres the character on the one before, and leaves the cursor where that one left it.
 bool overstrike(int code, bool ignore_missing)
 {
-    int previous = parse.advanceIsCached ? parse.cachedAdvance : PDI1gridAdvance();
+    int previous = last_advance();
     int width = PDIcharwidth(code, true);
     int spare = previous - width;
     HPSetX(HPGetX() + spare / 2);
@@ -131,8 +137,8 @@ bool overstrike(int code, bool ignore_missing)
 bool print_in_line(int code, bool ignore_missing)
 {
     wrap_before(code);
-    // Without wrapping, what begins at the right limit is lost; so is what lies above the page.
-    // That is told by the horizontal unit, which is the vertical one, too, but for some PCL XL
+    // Without wrapping, characters at the right limit are lost, and those more than a unit above
+    // the page: the horizontal unit, which differs from the vertical one only in some PCL XL
     // sessions.
     if (!options.wrap && (HPGetX() >= printer.rightLimit_piu || HPGetY() + printer.unitX_piu < 0))
         return false;
@@ -180,9 +186,10 @@ void HPPlaceChar(int code, bool raw)
 
     PDIipoint start = PDI1page.cursor;
     bool ignore_missing = !raw && !PDIf->twoByte;
-    bool printed = std::exchange(parse.backspacePending, false)
-                       ? overstrike(code, ignore_missing)
-                       : print_in_line(code, ignore_missing);
+    bool overstrikes = parse.backspacePending;
+    parse.backspacePending = false;
+    bool printed =
+        overstrikes ? overstrike(code, ignore_missing) : print_in_line(code, ignore_missing);
     if (HPGetX() > printer.rightLimit_piu)
         HPSetX(printer.rightLimit_piu);
 

@@ -132,7 +132,10 @@ void set_text_method(const HPcommand &command)
 // A character has at most two bytes here: UTF-8 isn't decoded.
 void print_transparent_data(const HPcommand &)
 {
-    for (int code; !hostYieldAndCheckCancel() && (code = HPDataByte()) >= 0;) {
+    while (!hostYieldAndCheckCancel()) {
+        int code = HPDataByte();
+        if (code < 0)
+            return;
         if (HPCharByteCount(code) > 1) {
             int second = HPDataByte();
             if (second < 0)
@@ -188,8 +191,11 @@ void HPprintTextByte(std::uint8_t byte)
 
 void HPDisplayFunctions()
 {
-    for (int previous = 0, byte; !hostYieldAndCheckCancel() && (byte = HPReadByte()) >= 0;
-         previous = byte) {
+    int previous = 0;
+    while (!hostYieldAndCheckCancel()) {
+        int byte = HPReadByte();
+        if (byte < 0)
+            return;
         HPPlaceChar(byte, true);
         if (byte == '\r') {
             HPCarriageReturn();
@@ -197,12 +203,14 @@ void HPDisplayFunctions()
         }
         if (previous == ESC && byte == 'Z')
             return;
+        previous = byte;
     }
 }
 
 int HPHexDump()
 {
-    for (hex_dump dump; !hostYieldAndCheckCancel();) {
+    hex_dump dump;
+    while (!hostYieldAndCheckCancel()) {
         int byte = HPReadByte();
         if (byte < 0)
             return byte;

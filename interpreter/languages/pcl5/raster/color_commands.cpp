@@ -101,9 +101,11 @@ std::optional<PALformat> configured_format(std::span<const std::uint8_t> data)
                      .BitsPerIndex = std::clamp<std::uint8_t>(data[2], 1, MAXBITSPERINDEX),
                      .SrcSpace = space == PCL_ColRGB ? PCL_sRGB : space};
     std::span bits_per_primary = data.subspan(3, 3);
-    for (std::size_t i = 0; is_short && i < bits_per_primary.size(); ++i)
-        if (int bits = std::min<int>(bits_per_primary[i], most_bits_per_primary))
-            format.BWRef[i].white = (1 << bits) - 1;
+    if (is_short) {
+        for (std::size_t i = 0; i < bits_per_primary.size(); ++i)
+            if (int bits = std::min<int>(bits_per_primary[i], most_bits_per_primary))
+                format.BWRef[i].white = (1 << bits) - 1;
+    }
     if (!is_consistent(format, bits_per_primary))
         return refuse("inconsistencies in palette data");
     if (format.PixelEncoding == PAL_DIRECT_BY_PIXEL)
@@ -177,8 +179,10 @@ void HPSelectPalette(int id)
     PCL_TRACE(COLOR, "HPSelectPalette(%d)\n", id);
     if (!colors.manager.store.Find(id))
         return;
-    if (std::exchange(colors.manager.activeID, id) != id)
+    if (colors.manager.activeID != id) {
+        colors.manager.activeID = id;
         PDI1bumpColorGeneration();
+    }
     PDI1nr.foregroundIndex = -1;
 }
 
@@ -270,9 +274,11 @@ void HPChooseRendAlg(int algorithm)
         return;
     PALETTE *palette = PALMGR_GetActiveForWrite(colors.manager);
     if (!palette)
-        DBGwarn(DBGPCL, "HPChooseRendAlg: No memory to copy palette.\n");
-    else if (std::exchange(palette->lasting.RendAlg, algorithm) != algorithm)
-        conversion_changed(*palette);
+        return DBGwarn(DBGPCL, "HPChooseRendAlg: No memory to copy palette.\n");
+    if (palette->lasting.RendAlg == algorithm)
+        return;
+    palette->lasting.RendAlg = algorithm;
+    conversion_changed(*palette);
 }
 
 // The block is: device, function, the type of object (text, vector, raster or all), and a value.
@@ -416,10 +422,12 @@ void HPsetColorRange(const std::array<std::int16_t, 6> *references)
     if (!palette || PALETTE_IsFixed(*palette))
         return;
     std::array<PALrange, 3> ranges{};
-    for (std::size_t i = 0; references && i < ranges.size(); ++i) {
-        ranges[i] = {float((*references)[2 * i]), float((*references)[2 * i + 1])};
-        if (ranges[i].black == ranges[i].white)
-            return;
+    if (references) {
+        for (std::size_t i = 0; i < ranges.size(); ++i) {
+            ranges[i] = {float((*references)[2 * i]), float((*references)[2 * i + 1])};
+            if (ranges[i].black == ranges[i].white)
+                return;
+        }
     }
     palette->BWRef = ranges;
     conversion_changed(*palette);
@@ -428,8 +436,10 @@ void HPsetColorRange(const std::array<std::int16_t, 6> *references)
 float *GetPalGLpenWidth(float defaultWidth)
 {
     PALETTE *palette = writable_palette();
-    if (!palette || palette->PenWidths)
-        return palette ? palette->PenWidths.get() : nullptr;
+    if (!palette)
+        return nullptr;
+    if (palette->PenWidths)
+        return palette->PenWidths.get();
     palette->PenWidths = PDInewArray<float>(PALETTE_MAX_ENTRIES);
     if (palette->PenWidths)
         std::fill_n(palette->PenWidths.get(), PALETTE_MAX_ENTRIES, defaultWidth);

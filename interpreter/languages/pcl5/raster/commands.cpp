@@ -1,6 +1,5 @@
 // The escape sequences of raster graphics and colour.
 #include <algorithm>
-#include <utility>
 
 #include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/languages/pcl5/logical_page.h"
@@ -46,8 +45,9 @@ bool is_id(const HPcommand &command)
 
 void start_raster(const HPcommand &command)
 {
-    InitColorRasterGraphics(
-        command.value > (RAS_START_AT_CURSOR | RAS_START_SCALED) ? 0 : command.value);
+    constexpr int known_bits = RAS_START_AT_CURSOR | RAS_START_SCALED;
+    bool is_known = (command.value & ~known_bits) == 0;
+    InitColorRasterGraphics(is_known ? command.value : 0);
 }
 
 void end_raster(const HPcommand &)
@@ -150,7 +150,8 @@ void set_component(const HPcommand &command)
 
 void assign_color_index(const HPcommand &command)
 {
-    HPAssignColorIndex(std::exchange(options.colorComponents, {}), command.value);
+    HPAssignColorIndex(options.colorComponents, command.value);
+    options.colorComponents = {};
 }
 
 void set_foreground(const HPcommand &command)
@@ -176,7 +177,8 @@ void download_dither_matrix(const HPcommand &)
 
 void configure_driver(const HPcommand &command)
 {
-    if (command.letter() == 'W' && is_among(command.value, {3, 4}))
+    constexpr int block_bytes = 4;
+    if (command.letter() == 'W' && command.value == block_bytes)
         HPsetDriverConfiguration(HPDataCollect().bytes);
 }
 

@@ -42,6 +42,14 @@ int position_along_row()
     return HPRasterRotated() ? HPGetY() : HPGetX();
 }
 
+void set_position_along_row(int position)
+{
+    if (HPRasterRotated())
+        HPSetY(position);
+    else
+        HPSetX(position);
+}
+
 int position_of_row()
 {
     return HPRasterRotated() ? HPGetX() : HPGetY();
@@ -79,7 +87,7 @@ void take_start_position(int mode)
             mode & RAS_START_AT_CURSOR ? position_along_row() : default_left_margin();
     }
     if (position_along_row() != options.rasterLeft_piu)
-        (HPRasterRotated() ? HPSetY : HPSetX)(options.rasterLeft_piu);
+        set_position_along_row(options.rasterLeft_piu);
     RasMgr.StartPos = position_of_row();
 }
 
@@ -172,9 +180,11 @@ void transfer_adaptive(std::size_t bytes)
 {
     constexpr int empty_rows = 4, duplicate_rows = 5;
     constexpr std::size_t header_bytes = 3;
-    // Clears the seed row even when it prints none. Data without a block is one white row.
-    print_blank_rows(bytes < header_bytes ? 1 : 0);
-    for (std::uint8_t header[header_bytes]; bytes >= header_bytes && HPDataRead(header);) {
+    RasMgr.In.skipRow();  // the first block has no seed row
+    if (bytes < header_bytes)
+        return print_rows(1);  // a white one
+    std::uint8_t header[header_bytes];
+    while (bytes >= header_bytes && HPDataRead(header)) {
         bytes -= header_bytes;
         int method = header[0];
         std::size_t count = header[1] << 8 | header[2];
@@ -197,14 +207,18 @@ void transfer_adaptive(std::size_t bytes)
 void take_seed_rows(int first, int end)
 {
     int planes = RasMgr.In.planes(), back = options.seedRowSource % planes;
-    for (int index = first; back != 0 && index < std::min(end, planes); ++index)
+    if (back == 0)
+        return;
+    for (int index = first; index < std::min(end, planes); ++index)
         std::ranges::copy(RasMgr.In.plane((index - back + planes) % planes),
                           RasMgr.In.plane(index).begin());
 }
 
 void apply_x_offset(std::size_t offset, bool has_seed_row)
 {
-    for (int index = 0; offset > 0 && index < RasMgr.In.planes(); ++index) {
+    if (offset == 0)
+        return;
+    for (int index = 0; index < RasMgr.In.planes(); ++index) {
         std::span plane = RasMgr.In.plane(index);
         if (!has_seed_row)
             std::shift_right(plane.begin(), plane.end(), offset);
@@ -217,15 +231,21 @@ void transfer_plane(std::size_t bytes, bool is_last)
     RASTER &in = RasMgr.In;
     int method = options.compressionMethod, index = RasMgr.CurrentPlane;
     bool has_seed_row = HPusesSeedRow(method);
-    if (has_seed_row)
-        take_seed_rows(index, is_last && bytes == 0 ? in.planes() : index + 1);
+    if (has_seed_row) {
+        // A row that ends without data takes the seed rows of all planes that are missing.
+        bool ends_early = is_last && bytes == 0;
+        take_seed_rows(index, ends_early ? in.planes() : index + 1);
+    }
     HPdecodedRow decoded{.usedAllInput = true};
     if (index < in.planes())
         decoded = HPdecodeRow(method, bytes, in.plane(index));
-    RasMgr.longest_plane = std::max(index > 0 ? RasMgr.longest_plane : 0, decoded.length);
+    if (index == 0)
+        RasMgr.longest_plane = 0;
+    RasMgr.longest_plane = std::max(RasMgr.longest_plane, decoded.length);
     RasMgr.CurrentPlane = is_last ? 0 : std::min(index + 1, in.planes());
     if (!is_last)
         return;
+    // Planes that are missing keep their seed rows, unless this one had too much data.
     if (!has_seed_row || !decoded.usedAllInput)
         in.clearPlanes(index + 1);
     std::size_t offset = std::exchange(options.rasterXOffset, 0) / 8;
