@@ -25,6 +25,7 @@ enum class XLfontResult : int {
     NoCurrentFont = 34,
     ExtraData = 37,
     MissingData = 40,
+    FontNameAlreadyExists = 44,  // found by the caller
     CannotReplaceCharacter = 45,
     FontUndefined = 46,
     FontUndefinedNoSubstituteFound = 47,

@@ -14,12 +14,9 @@ constexpr std::uint32_t trace_plain_cmy = 0x8000;  // only grays get black in CM
 
 constexpr std::int32_t full = 255;
 
-// The shares of the three channels in a gray, in 256ths.
-constexpr std::int32_t luminance_weights[] = {77, 151, 28}, srgb_weights[] = {56, 178, 21};
-
-std::int32_t weighted(const std::int32_t (&weights)[3], const auto *channels)
+int srgb_luminance(const std::uint8_t *color)
 {
-    return (weights[0] * channels[0] + weights[1] * channels[1] + weights[2] * channels[2]) >> 8;
+    return (56 * color[0] + 178 * color[1] + 21 * color[2]) >> 8;
 }
 
 void invert(std::int32_t *pixel)
@@ -58,7 +55,7 @@ void convert_pixel(const std::uint8_t *source, std::uint8_t *output, csState *pD
         return;
     }
     if (pDev->OutCS == Dev_MonoK && pDev->InCS == PCL_sRGB) {
-        output[0] = full - weighted(srgb_weights, source);
+        output[0] = full - srgb_luminance(source);
         return;
     }
     read_pixel(source, pDev);
@@ -130,7 +127,7 @@ void csSRGBLookup(csState *pDev)
 void csLuminanceK(csState *pDev)
 {
     std::int32_t *pixel = pDev->pixel;
-    pixel[0] = weighted(luminance_weights, pixel);
+    pixel[0] = csLuminance256(pixel[0], pixel[1], pixel[2]) >> 8;
     pixel[1] = pixel[2] = pixel[3] = 0;
 }
 

@@ -62,6 +62,12 @@ enum csColorSpace : std::int32_t {
     RM_DefaultColorSpace = 254  // has only a name
 };
 
+// 256 times the luminance of a device colour, for the caller to round.
+constexpr int csLuminance256(int red, int green, int blue)
+{
+    return 77 * red + 151 * green + 28 * blue;
+}
+
 const char *csSpaceName(std::int32_t space);
 
 // Channels of a pixel, 0 when their number varies.

@@ -50,6 +50,7 @@ enum XLpatternPersistence : std::uint8_t { eTempPattern, ePagePattern, eSessionP
 enum XLtransparencyMode : std::uint8_t { eOpaque, eTransparent };  // of TxMode
 enum XLclipRegion : std::uint8_t { eInterior, eExterior };
 enum XLfillRule : std::uint8_t { eNonZeroWinding, eEvenOdd };  // of FillMode and ClipMode
+enum XLarcDirection : std::uint8_t { eClockWise, eCounterClockWise };
 
 enum XLorientation : std::uint8_t {
     ePortrait,

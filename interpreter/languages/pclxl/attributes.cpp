@@ -28,10 +28,21 @@ constexpr int element_type(int type)
     return XL_UBYTE | (type & 7);
 }
 
+struct element_kind {
+    std::size_t size;
+    const char *name;
+};
+
+constexpr element_kind kind_of(int type)
+{
+    constexpr element_kind kinds[8] = {{1, "Uint8"},  {2, "Uint16"}, {4, "Uint32"},
+                                       {2, "Sint16"}, {4, ""},       {4, "Real32"}};
+    return kinds[type & 7];
+}
+
 constexpr std::size_t element_size(int type)
 {
-    constexpr std::uint8_t sizes[8] = {1, 2, 4, 2, 4, 4};
-    return sizes[type & 7];
+    return kind_of(type).size;
 }
 
 constexpr bool is_array(int type)
@@ -67,8 +78,7 @@ std::span<std::uint8_t> room_for(int type, std::size_t size)
     }
     auto *block = static_cast<std::uint8_t *>(PDI1alloc(size));
     if (!block) {
-        constexpr const char *kinds[8] = {"Uint8", "Uint16", "Uint32", "Sint16", "", "Real32"};
-        DBGwarn(DBGPCLXL, "Read%sArrayAttribute(): Insufficient memory.\n", kinds[type & 7]);
+        DBGwarn(DBGPCLXL, "Read%sArrayAttribute(): Insufficient memory.\n", kind_of(type).name);
         XLreportError(XLerror::InsufficientMemory);
         return {};
     }

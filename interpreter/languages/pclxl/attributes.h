@@ -70,16 +70,16 @@ std::uint16_t XLgetAttrUbyteOrUint16(XLattr id);
 std::uint32_t XLgetAttrUint32(XLattr id);
 std::int16_t XLgetAttrSint16(XLattr id);
 
-PDIipoint XLgetAttrXY(XLattr id);  // of bytes, or of 16 bits with or without a sign
+PDIipoint XLgetAttrXY(XLattr id);  // two bytes, or 16-bit numbers with or without a sign
 PDIipoint XLgetAttrUint16XY(XLattr id);
 PDIipoint XLgetAttrSint16XY(XLattr id);
-PDIpoint XLgetAttrXYReal(XLattr id);  // of bytes, of 16 bits without a sign, or real
+PDIpoint XLgetAttrXYReal(XLattr id);  // two bytes, 16-bit numbers without a sign, or reals
 PDIpoint XLgetAttrUint16OrRealXY(XLattr id);
 PDIibox XLgetAttrBox(XLattr id);
 
 byte_span XLgetAttrUbyteArray(XLattr id);
-XLAttribute XLgetAttrName(XLattr id);   // of bytes, or of 16 bits without a sign
-XLAttribute XLgetAttrArray(XLattr id);  // of any integers
+XLAttribute XLgetAttrName(XLattr id);   // characters of 8 or 16 bits
+XLAttribute XLgetAttrArray(XLattr id);  // integers of any type
 
 // A depth: 1, 4 or 8 bits. The second reports IllegalAttributeValue for any but 8.
 std::uint8_t XLgetAttrDepth(XLattr id);

@@ -52,8 +52,7 @@ string pattern_rows(int first, const string &rows)
 // Two bytes for each point.
 string points(XLop tag, int count, const string &contents)
 {
-    constexpr int signed_bytes = 1;
-    return move(0, 0) + op(tag, u8(NumberOfPoints, count) + u8(PointType, signed_bytes)) +
+    return move(0, 0) + op(tag, u8(NumberOfPoints, count) + u8(PointType, XL_SBYTE_POINTS)) +
            embedded(contents);
 }
 
@@ -62,7 +61,7 @@ struct fault {
     string name;  // of the operator, or its number
 };
 
-const string no_operator = "0x100";
+const string no_operator = "0x100";  // XL_NO_OPERATOR
 
 // Each report is followed by the answer to a PJL command, which shows that the next job is intact.
 void expect_reports(const std::vector<fault> &faults, auto make_job)
@@ -196,7 +195,7 @@ TEST(XLerrors, tell_the_position_in_the_job_and_in_the_stream)
 TEST(XLerrors, drop_the_page_and_are_reported_as_the_session_asks)
 {
     struct {
-        int mode;  // an XLerrorReport
+        XLerrorReport mode;
         bool replies;
         std::size_t pages;  // the one before the error, and the report
     } cases[] = {{eNoReport, false, 1},

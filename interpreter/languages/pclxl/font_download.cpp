@@ -35,9 +35,8 @@ bool begin_download()
 void doBeginFontHeader()
 {
     XLgetAttrUbyte(FontFormat, 0);
-    // An XLfontResult has the number of the XLerror that it is reported as.
     if (begin_download() && XLSearchMassFont(download.name()) != XL_NO_FONT)
-        XLreportFont(static_cast<XLfontResult>(XLerror::FontNameAlreadyExists), download.name());
+        XLreportFont(XLfontResult::FontNameAlreadyExists, download.name());
 }
 
 void doReadFontHeader()

@@ -92,7 +92,8 @@ void take_dashes(XLlineStyle &line)
         return;
     float sum = 0;
     for (std::size_t i = 0; i < lengths.size(); ++i) {
-        sum += line.dashes[i] = lengths[i];
+        line.dashes[i] = lengths[i];
+        sum += line.dashes[i];
         XLcheck(lengths[i] >= 0, XLerror::IllegalAttributeValue);
     }
     if (XLcheck(sum > 0, XLerror::IllegalAttributeValue))

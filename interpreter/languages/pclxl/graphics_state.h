@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "interpreter/fonts/pclxl/xl_fonts.h"
+#include "interpreter/graphics/color/color_space.h"
 #include "interpreter/graphics/device/matrix.h"
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/page/page_state.h"
@@ -21,7 +22,7 @@
 
 constexpr std::uint8_t XLgrayOf(int red, int green, int blue)
 {
-    return (77 * red + 151 * green + 28 * blue + 128) >> 8;
+    return (csLuminance256(red, green, blue) + 128) >> 8;
 }
 
 // Immutable. The bytes follow the record: one for each entry in the gray colour space, else

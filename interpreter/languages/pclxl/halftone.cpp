@@ -83,6 +83,7 @@ PDIditherMatrix XLreadDitherMatrix(PDIipoint size, PDIipoint origin)
     for (int y = 0; y < size.y && !XLfailed() && XLreadBytes(row); ++y)
         for (int x = 0; x < size.x; ++x) {
             PDIipoint to = PDIturnPixel(PDIipoint{x, y}, PDI1page.rotation, turned) + origin;
+            // With a threshold of 0, even black would leave the dot white.
             matrix.threshMat[DLfloorMod(to.y, turned.y) * turned.x + DLfloorMod(to.x, turned.x)] =
                 std::max<std::uint8_t>(row[x], 1);
         }

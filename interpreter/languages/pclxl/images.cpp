@@ -45,7 +45,8 @@ void fill_lookup_table(bool indexed)
     for (int value = 0; value <= highest; ++value) {
         int gray = indexed ? XLgetCurrPalColor(value).value_or(0) : value * 255 / highest;
         image.ink_of[value] = INK_BLACK - gray;
-        image.is_plain_gray &= gray == value;
+        if (gray != value)
+            image.is_plain_gray = false;
     }
     image.is_bilevel =
         image.bits == 1 && !image.is_rgb &&

@@ -27,10 +27,10 @@ string packed_noise(std::size_t size)
     return data;
 }
 
-string image_page(int dpi, int bits, XLcompressMode mode, bool landscape)
+string image_page(int dpi, int bits, XLcompressMode mode, XLorientation orientation)
 {
     // Most of the page. A row has whole bytes at each resolution and depth.
-    PDIipoint dots = PDIturnSize({4736, 6784}, landscape);
+    PDIipoint dots = PDIturnSize({4736, 6784}, orientation);
     PDIipoint source{dots.x * dpi / 600, dots.y * dpi / 600};
     std::size_t length = source.x * bits / 8 * source.y;
     // Without compression the packed bytes serve as samples. Twice the length gives enough of them.
@@ -45,12 +45,13 @@ string image_page(int dpi, int bits, XLcompressMode mode, bool landscape)
                                size(DestinationSize, dots.x, dots.y)) +
             op(ReadImage, u16(StartLine, 0) + u16(BlockHeight, source.y) + u8(CompressMode, mode)) +
             embedded(data) + op(EndImage),
-        u8(MediaSize, eA4Paper) + u8(Orientation, landscape));
+        u8(MediaSize, eA4Paper) + u8(Orientation, orientation));
 }
 
-void image(benchmark::State &state, int dpi, int bits, XLcompressMode mode, bool landscape)
+void image(benchmark::State &state, int dpi, int bits, XLcompressMode mode,
+           XLorientation orientation)
 {
-    string one_page = image_page(dpi, bits, mode, landscape);
+    string one_page = image_page(dpi, bits, mode, orientation);
     string three_pages = job(one_page + one_page + one_page);
     for (auto _ : state) {
         std::vector<std::clock_t> ends;
@@ -63,13 +64,13 @@ void image(benchmark::State &state, int dpi, int bits, XLcompressMode mode, bool
 #define IMAGE(...)                                                                                 \
     BENCHMARK_CAPTURE(image, __VA_ARGS__)->UseManualTime()->Unit(benchmark::kMillisecond)
 
-IMAGE(gray_150_dpi, 150, 8, eNoCompression, false);
-IMAGE(gray_300_dpi, 300, 8, eNoCompression, false);
-IMAGE(gray_300_dpi_packed, 300, 8, eRLECompression, false);
-IMAGE(gray_300_dpi_landscape, 300, 8, eNoCompression, true);
-IMAGE(gray_600_dpi, 600, 8, eNoCompression, false);
-IMAGE(bits_300_dpi, 300, 1, eNoCompression, false);
-IMAGE(bits_600_dpi, 600, 1, eNoCompression, false);
-IMAGE(bits_600_dpi_landscape, 600, 1, eNoCompression, true);
+IMAGE(gray_150_dpi, 150, 8, eNoCompression, ePortrait);
+IMAGE(gray_300_dpi, 300, 8, eNoCompression, ePortrait);
+IMAGE(gray_300_dpi_packed, 300, 8, eRLECompression, ePortrait);
+IMAGE(gray_300_dpi_landscape, 300, 8, eNoCompression, eLandscape);
+IMAGE(gray_600_dpi, 600, 8, eNoCompression, ePortrait);
+IMAGE(bits_300_dpi, 300, 1, eNoCompression, ePortrait);
+IMAGE(bits_600_dpi, 600, 1, eNoCompression, ePortrait);
+IMAGE(bits_600_dpi_landscape, 600, 1, eNoCompression, eLandscape);
 
 }  // namespace

@@ -148,31 +148,29 @@ private:
                                  .term_source = [](j_decompress_ptr) {}};
 };
 
-// True when the image was whole but for its end-of-image marker.
-bool read_rows(XLdataBlock &data, int width, int height, XLrowTaker take)
+void read_rows(XLdataBlock &data, int width, int height, XLrowTaker take, const char *caller)
 {
     decoder jpeg(data);
     if (!jpeg.start(width, height))
-        return false;
+        return;
     for (int y = 0; y < height; ++y) {
         byte_span row = jpeg.read_row();
         if (row.empty() || XLfailed())
-            return false;
+            return;
         take(row);
     }
-    return jpeg.lacks_end_marker();
+    if (jpeg.lacks_end_marker())
+        DBGwarn(DBG, "%s: did not find EOI marker\n", caller);
 }
 
 }  // namespace
 
 void XLReadJPEGImage(XLdataBlock &data, int width, int height, XLrowTaker take)
 {
-    if (read_rows(data, width, height, take))
-        DBGwarn(DBG, "XLReadJPEGImage: did not find EOI marker\n");
+    read_rows(data, width, height, take, "XLReadJPEGImage");
 }
 
 void XLReadJPEGPattern(XLdataBlock &data, int width, int height, XLrowTaker take)
 {
-    if (read_rows(data, width, height, take))
-        DBGwarn(DBG, "XLReadJPEGPattern: did not find EOI marker\n");
+    read_rows(data, width, height, take, "XLReadJPEGPattern");
 }

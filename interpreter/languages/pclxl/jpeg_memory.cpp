@@ -30,7 +30,9 @@ void *XLjpegMemory::XLjpegAlloc(j_common_ptr jpeg, int, std::size_t size)
         static_cast<void **>(size < largest_block ? PDI1rastAlloc(sizeof(void *) + room) : nullptr);
     if (!block)
         ERREXIT(jpeg, JERR_OUT_OF_MEMORY);
-    *block = std::exchange(static_cast<XLjpegMemory *>(jpeg->mem)->blocks, block);
+    void *&blocks = static_cast<XLjpegMemory *>(jpeg->mem)->blocks;
+    *block = blocks;
+    blocks = block;
     void *memory = block + 1;
     return std::memset(std::align(alignment, aligned(size), memory, room), 0, size);
 }
@@ -71,8 +73,11 @@ void XLjpegMemory::install(jpeg_decompress_struct &jpeg)
 
 void XLjpegMemory::uninstall(jpeg_decompress_struct &jpeg)
 {
-    while (blocks)
-        PDI1rastFree(std::exchange(blocks, *static_cast<void **>(blocks)));
+    while (blocks) {
+        void *next = *static_cast<void **>(blocks);
+        PDI1rastFree(blocks);
+        blocks = next;
+    }
     if (replaced)
         jpeg.mem = std::exchange(replaced, nullptr);
 }

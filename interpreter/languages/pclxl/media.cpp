@@ -112,6 +112,7 @@ PDIpaperRecord custom_paper(PDIpoint inches)
     return paper;
 }
 
+// Returns the paper of a custom size, for the page to set. None after a report.
 std::optional<PDIpaperRecord> XLsetCustomMediaSize(PDIpoint size, std::size_t units)
 {
     if (!XLcheck(units < std::size(XL_MEASURES_PER_INCH), XLerror::IllegalAttribute))

@@ -160,7 +160,8 @@ void XLaddRectangle(const PDIibox &box)
 void doArcPath()
 {
     arc arc = get_arc();
-    arc.clockwise = XLhasAttr(ArcDirection) && XLgetAttrUbyte(ArcDirection, 1) == 0;
+    arc.clockwise =
+        XLhasAttr(ArcDirection) && XLgetAttrUbyte(ArcDirection, eCounterClockWise) == eClockWise;
     if (!XLfailed())
         XLellipseArc(arc);
 }

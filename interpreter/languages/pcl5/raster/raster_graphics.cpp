@@ -178,7 +178,6 @@ void print_blank_rows(int count)
 // Each block has a method and a count of two bytes: of its data, or of rows.
 void transfer_adaptive(std::size_t bytes)
 {
-    constexpr int empty_rows = 4, duplicate_rows = 5;
     constexpr std::size_t header_bytes = 3;
     RasMgr.In.skipRow();  // the first block has no seed row
     if (bytes < header_bytes)
@@ -193,9 +192,9 @@ void transfer_adaptive(std::size_t bytes)
             bytes -= count;
             RasMgr.In.setDataLen(HPdecodeRow(method, count, RasMgr.In.plane(0)).length);
             print_rows(1);
-        } else if (method == duplicate_rows && count > 0) {
+        } else if (method == RAS_DUPLICATE_ROWS && count > 0) {
             print_rows(count);
-        } else if (method == empty_rows || method == duplicate_rows) {
+        } else if (method == RAS_EMPTY_ROWS || method == RAS_DUPLICATE_ROWS) {
             print_blank_rows(count);
         } else {
             return RasMgr.In.clearPlanes();

@@ -12,7 +12,7 @@ constexpr int RAS_START_SCALED = 2;
 // stay in force.
 constexpr int RAS_START_IMPLICITLY = -1;
 
-// Does nothing while an image is open or starts are suppressed.
+// Starts an image. Does nothing while one is open or starts are suppressed.
 void InitColorRasterGraphics(int mode);
 
 // Decodes the data of the running command into the next plane. The last one prints the row. Starts

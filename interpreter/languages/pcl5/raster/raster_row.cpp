@@ -5,7 +5,8 @@
 
 namespace {
 
-// Bit 7 goes to the lowest bit of the lowest byte, and bit 0 to that of the highest.
+// Gives each bit a byte of its own: the lowest to bit 7, the highest to bit 0. The product has
+// eight copies of the byte, each shifted by nine bits more than the one before.
 constexpr std::uint64_t spread_bits(std::uint8_t byte)
 {
     return byte * std::uint64_t{0x8040201008040201} >> 7 & 0x0101010101010101;
@@ -114,5 +115,5 @@ void RASTER::RASCONV_8ABCto8D(std::span<std::uint8_t> ink) const
     // The luminance, rounded toward white.
     int toward_white = format.SrcSpace == PCL_RGB ? 255 : 0;
     for (std::size_t x = 0; x < ink.size(); ++x, pixel += 3)
-        ink[x] = ink_of[(77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2] + toward_white) >> 8];
+        ink[x] = ink_of[(csLuminance256(pixel[0], pixel[1], pixel[2]) + toward_white) >> 8];
 }

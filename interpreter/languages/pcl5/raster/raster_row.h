@@ -37,16 +37,15 @@ public:
 private:
     void take_colors(PALETTE &palette);
 
-    // convert() by pixel encoding: bits that are black and white, indexes or primaries with a plane
-    // for each bit, indexes side by side, and colours of three bytes.
-    void RASCONV_GrayBits(std::span<std::uint8_t> ink) const;
-    void RASCONV_PlaneIndexToMono(std::span<std::uint8_t> ink) const;
-    void RASCONV_PixelIndexToMono(std::span<std::uint8_t> ink) const;
-    void RASCONV_8ABCto8D(std::span<std::uint8_t> ink) const;
+    // convert() for each way in which a row can hold its pixels.
+    void RASCONV_GrayBits(std::span<std::uint8_t> ink) const;          // black and white bits
+    void RASCONV_PlaneIndexToMono(std::span<std::uint8_t> ink) const;  // a plane for each bit
+    void RASCONV_PixelIndexToMono(std::span<std::uint8_t> ink) const;  // indexes side by side
+    void RASCONV_8ABCto8D(std::span<std::uint8_t> ink) const;          // colours of three bytes
 
     PALformat format;
     int NumPlanes = 0;
-    int BitsPerPP = 0;  // of a pixel in each plane
+    int BitsPerPP = 0;  // bits that a plane has for each pixel
     std::size_t BufLen = 0, DataLen = 0;
     bool is_skipped = false;
     PDIowned<std::uint8_t[]> pBuf;

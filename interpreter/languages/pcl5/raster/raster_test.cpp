@@ -34,7 +34,7 @@ job block(int method, int count, const job &data = "")
 {
     return job{method, count >> 8, count & 0xff} + data;
 }
-constexpr int empty_rows = 4, duplicate_rows = 5, unknown_method = 6;
+constexpr int unknown_method = 6;
 
 // Two inches from the corner of the logical page, and where that is in the page bitmap: on Letter,
 // the logical page begins 50 dots to the right of the bitmap's corner and 100 above it.
@@ -92,8 +92,8 @@ const raster_case cases[] = {
      "........#.......# ........#........#"},
     {"adaptive",
      start + "^*b5M" +
-         row(block(RAS_UNENCODED, 1, {0xc0}) + block(duplicate_rows, 1) +
-             block(RAS_DELTA_ROW, 2, {1, 0x80}) + block(empty_rows, 1) +
+         row(block(RAS_UNENCODED, 1, {0xc0}) + block(RAS_DUPLICATE_ROWS, 1) +
+             block(RAS_DELTA_ROW, 2, {1, 0x80}) + block(RAS_EMPTY_ROWS, 1) +
              block(RAS_RUN_LENGTH, 2, {0, 0x20}) + block(unknown_method, 1) +
              block(RAS_UNENCODED, 1, {0xff})),
      "## ## ##......# . ..#"},
@@ -241,15 +241,17 @@ TEST(Raster, is_combined_with_page_and_pattern_by_every_logical_operation)
                 print(on_a_page(all_logical_operations(source_opaque, pattern_opaque)),
                       "@PJL SET RENDERMODEL=" + std::string(model) + "\n");
             drawn_page page{run.pages.at(0)};
-            for (int i = 0; i < 256 * 16; ++i) {
-                int operation = i / 16, x = i % 8, y = i / 8 % 2;
-                bool is_white =
-                    combined(operation, source_opaque, pattern_opaque, x >= 4, y == 1, x % 4 >= 2);
-                ASSERT_EQ(page.ink(first_field.x + operation % fields_in_a_line * 8 + x,
-                                   first_field.y + operation / fields_in_a_line * 2 + y),
-                          !is_white)
-                    << model << ", mode " << mode << ", operation " << operation << ", dot " << x
-                    << "," << y;
+            for (int operation = 0; operation < 256; ++operation) {
+                PDIipoint field = first_field + PDIipoint{operation % fields_in_a_line * 8,
+                                                          operation / fields_in_a_line * 2};
+                for (int y = 0; y < 2; ++y)
+                    for (int x = 0; x < 8; ++x) {
+                        bool is_white = combined(operation, source_opaque, pattern_opaque, x >= 4,
+                                                 y == 1, x % 4 >= 2);
+                        ASSERT_EQ(page.ink(field.x + x, field.y + y), !is_white)
+                            << model << ", mode " << mode << ", operation " << operation << ", dot "
+                            << x << "," << y;
+                    }
             }
         }
 }
@@ -264,7 +266,8 @@ TEST(Raster, without_a_size_is_fitted_to_the_page)
 
 TEST(Raster, repeats_rows_beyond_the_page_at_no_cost)
 {
-    job blocks = block(RAS_UNENCODED, 1, {0x80}) + repeated(10000, block(duplicate_rows, 0xffff));
+    job blocks =
+        block(RAS_UNENCODED, 1, {0x80}) + repeated(10000, block(RAS_DUPLICATE_ROWS, 0xffff));
     job commands = start + "^*b5M" + repeated(20, row(blocks));
     EXPECT_EQ(page_of(commands).marks()->x1, corner.x + 7);  // one pixel at 75 dpi
 }
@@ -274,8 +277,10 @@ TEST(Raster, gives_the_whole_page_or_a_report_when_memory_is_short)
     job commands = configure(rgb, indexed_by_pixel, 8) + "^*t150R^*r800S" + start;
     for (unsigned y = 0, noise = 1; y < 500; ++y) {
         job data = repeated(800, {0});
-        for (char &index : data.bytes)
-            index = (noise = noise * 1103515245 + 12345) >> 29;
+        for (char &index : data.bytes) {
+            noise = noise * 1103515245 + 12345;
+            index = noise >> 29;
+        }
         commands.bytes += row(data).bytes;
     }
     drawn_page whole = page_of(commands);

@@ -27,8 +27,13 @@ public:
     // The value of a bit field, with the bytes that continue it.
     std::size_t extended(std::size_t value, std::size_t all_ones)
     {
-        for (int more = value == all_ones ? 255 : 0; more == 255; value += more)
+        if (value != all_ones)
+            return value;
+        std::uint8_t more;
+        do {
             more = byte();
+            value += more;
+        } while (more == 255);
         return value;
     }
 

@@ -22,6 +22,10 @@ enum HPcompression : int {
     RAS_REPLACEMENT_DELTA = 9
 };
 
+// Blocks of RAS_ADAPTIVE have a method up to RAS_DELTA_ROW, or one of these for rows without data:
+// white ones, or repetitions of the last.
+enum HPadaptiveRows : int { RAS_EMPTY_ROWS = 4, RAS_DUPLICATE_ROWS = 5 };
+
 constexpr bool HPusesSeedRow(int method)
 {
     return method == RAS_DELTA_ROW || method == RAS_REPLACEMENT_DELTA;
@@ -32,6 +36,6 @@ struct HPdecodedRow {
     bool usedAllInput;   // false when the row was full first
 };
 
-// Takes `count` bytes of the running command's data. What they don't reach of the row becomes 0,
-// or stays with a seed row.
-HPdecodedRow HPdecodeRow(int method, std::size_t count, std::span<std::uint8_t> row);
+// Decodes `count` bytes of the running command's data into the plane. What they don't reach of it
+// becomes 0, or stays with a seed row.
+HPdecodedRow HPdecodeRow(int method, std::size_t count, std::span<std::uint8_t> plane);
