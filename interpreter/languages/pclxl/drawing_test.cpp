@@ -50,7 +50,7 @@ TEST(XLdrawing, shapes)
     // An arc goes from the ray through the first point to the one through the second.
     string right_to_top = xy(StartPoint, 900, 300) + xy(EndPoint, 400, 0);
     string paint = op(PaintPath);
-    constexpr int clockwise = 0, unsigned_bytes = 0;
+    constexpr int unsigned_bytes = 0;
     expect_drawings({
         {"rectangle", rectangle(600, 400, 200, 200), area, 1},
         {"ellipse", op(Ellipse, whole), area, quarter_pi},
@@ -62,7 +62,7 @@ TEST(XLdrawing, shapes)
          {200, 200, 400, 300},
          quarter_pi},
         {"chord", op(Chord, whole + right_to_top), {400, 200, 600, 300}, quarter_pi - 0.5},
-        {"clockwise arc", op(ArcPath, whole + right_to_top + u8(ArcDirection, clockwise)) + paint,
+        {"clockwise arc", op(ArcPath, whole + right_to_top + u8(ArcDirection, eClockwise)) + paint,
          area, 0.75 * quarter_pi + 0.125},
         {"full arc", op(ArcPath, whole + xy(StartPoint, 0, 0) + xy(EndPoint, 0, 0)) + paint, area,
          quarter_pi},
