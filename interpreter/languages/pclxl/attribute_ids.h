@@ -48,9 +48,9 @@ enum XLcolorSpace : std::uint8_t { eGray = 1, eRGB };
 enum XLcolorMapping : std::uint8_t { eDirectPixel, eIndexedPixel };
 enum XLpatternPersistence : std::uint8_t { eTempPattern, ePagePattern, eSessionPattern };
 enum XLtransparencyMode : std::uint8_t { eOpaque, eTransparent };  // of TxMode
+enum XLarcDirection : std::uint8_t { eClockwise, eCounterClockwise };
 enum XLclipRegion : std::uint8_t { eInterior, eExterior };
 enum XLfillRule : std::uint8_t { eNonZeroWinding, eEvenOdd };  // of FillMode and ClipMode
-enum XLarcDirection : std::uint8_t { eClockWise, eCounterClockWise };
 
 enum XLorientation : std::uint8_t {
     ePortrait,
@@ -68,6 +68,8 @@ enum XLmediaSize : std::uint8_t {
     eA5Paper = 16,
     eDefaultPaper = 96,
 };
+
+enum XLsimplexPageMode : std::uint8_t { eSimplexFrontSide };
 
 // In portrait, the horizontal binding is on the short edge and the vertical one on the long edge.
 enum XLduplexPageMode : std::uint8_t { eHorizontalBinding, eVerticalBinding };

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr std::size_t MAX_ATTRIBUTES = 16;
-constexpr int short_id_tag = 0xf8, long_id_tag = 0xf9;
 
 // The values of ordinary lists lie in `room`. Longer ones get blocks of their own.
 struct {
@@ -89,8 +88,8 @@ std::span<std::uint8_t> room_for(int type, std::size_t size)
 XLattr read_id()
 {
     int tag = XLreadByte();
-    if (tag == short_id_tag || tag == long_id_tag)
-        return static_cast<XLattr>(tag == short_id_tag ? XLreadByte() : XLReadUint16());
+    if (tag == XL_SHORT_ID || tag == XL_LONG_ID)
+        return static_cast<XLattr>(tag == XL_SHORT_ID ? XLreadByte() : XLReadUint16());
     // The report counts the value as an operator without a name.
     XLcurrentOperator = XL_NO_OPERATOR;
     ++XLtopFrame().XLoperatorPosition;

@@ -62,7 +62,7 @@ TEST(XLdrawing, shapes)
          quarter_pi},
         {"chord", op(Chord, whole + right_to_top), {400, 200, 600, 300}, quarter_pi - 0.5},
         // Three quarters of the ellipse, and a triangle in the fourth.
-        {"clockwise arc", op(ArcPath, whole + right_to_top + u8(ArcDirection, eClockWise)) + paint,
+        {"clockwise arc", op(ArcPath, whole + right_to_top + u8(ArcDirection, eClockwise)) + paint,
          area, 0.75 * quarter_pi + 0.125},
         {"full arc", op(ArcPath, whole + xy(StartPoint, 0, 0) + xy(EndPoint, 0, 0)) + paint, area,
          quarter_pi},

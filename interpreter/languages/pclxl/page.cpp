@@ -37,10 +37,10 @@ std::optional<int> optional_choice(XLattr id, int highest)
 
 sides_request get_sides()
 {
-    sides_request sides{optional_choice(SimplexPageMode, 0).has_value(),
+    sides_request sides{optional_choice(SimplexPageMode, eSimplexFrontSide).has_value(),
                         optional_choice(DuplexPageMode, eVerticalBinding),
                         optional_choice(DuplexPageSide, eBackSide)};
-    // Behind a page of a known size a job may name both modes, and DuplexPageMode holds.
+    // After a page of a standard size, a job may name both modes, and DuplexPageMode holds.
     XLcheck(XLsession.paperCode || !sides.simplex || !sides.binding,
             XLerror::IllegalAttributeCombination);
     return sides;
@@ -55,7 +55,7 @@ int get_orientation()
     if (orientation < eDefaultOrientation)
         return orientation;
     XLreportError(XLerror::IllegalOrientation);
-    return 0;
+    return ePortrait;
 }
 
 PDIpaperRecord get_paper()
@@ -210,6 +210,7 @@ void doSetPageOrigin()
 
 void doSetPageRotation()
 {
+    // The unsigned type carries negative angles too.
     int angle =
         static_cast<std::int16_t>(PDItoInt(XLgetAttr(PageAngle, {XL_UINT16, XL_SINT16})[0]));
     if (!XLcheck(std::abs(angle) <= 360, XLerror::IllegalAttributeValue))

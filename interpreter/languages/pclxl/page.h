@@ -10,7 +10,7 @@ void doSetPageOrigin();
 void doSetPageRotation();
 void doSetPageScale();
 
-// A blank page with the default graphics state, for the device's paper, orientation and side.
+// Begins a blank page for the device's paper, orientation and side, in the default graphics state.
 void XLopenPage();
 
 // Computes the page's default matrix for that paper, orientation and side, and makes it current.

@@ -10,13 +10,6 @@ using namespace xl;
 const string mark = no_pen + rectangle(200, 300, 260, 400);
 constexpr PDIibox upright_mark{200, 300, 260, 400};
 
-std::vector<interpreter_page> pages_of(const string &contents)
-{
-    interpreter_run run = interpreter_run_job(job(contents));
-    EXPECT_EQ(run.replies, "");
-    return run.pages;
-}
-
 TEST(XLpage, turns_with_its_orientation_which_the_next_page_keeps)
 {
     const PDIibox expected[] = {
@@ -109,7 +102,7 @@ TEST(XLduplex, fills_sheets_and_completes_them_when_it_must)
     EXPECT_EQ(sides_of({short_edge, back}), "^v");
     EXPECT_EQ(sides_of({long_edge, short_edge, ""}), "^-^v");
     EXPECT_EQ(sides_of({long_edge + back, front, front}), "-^^-^-");
-    EXPECT_EQ(sides_of({long_edge, u8(SimplexPageMode, 0)}), "^-^");
+    EXPECT_EQ(sides_of({long_edge, u8(SimplexPageMode, eSimplexFrontSide)}), "^-^");
     EXPECT_EQ(sides_of({long_edge, u8(MediaSize, eA4Paper), ""}), "^-^^");
     // Small sheets and transparencies have no back.
     EXPECT_EQ(sides_of({long_edge, u8(MediaSize, eA5Paper)}), "^-^");

@@ -41,10 +41,15 @@ void read_header_line()
 {
     std::array<char, 16> XLheaderBuffer{};
     std::size_t length = 0;
-    for (int byte; (byte = XLpeekByte()) >= 0 && XLreadByte() != '\n';)
+    while (XLpeekByte() >= 0) {
+        int byte = XLreadByte();
+        if (byte == '\n')
+            break;
         if (length < XLheaderBuffer.size())
             XLheaderBuffer[length++] = static_cast<char>(byte);
+    }
 
+    // What follows the binding, such as " HP-PCL XL;2;1;".
     std::string_view line(XLheaderBuffer.data(), XLheaderBuffer.size());
     int major = line[11] - '0', minor = line[13] - '0';
     int protocol_class = 10 * major + std::clamp(minor, 0, 9);
@@ -53,11 +58,12 @@ void read_header_line()
     if (!XLcheck(protocol_class <= highest_class, XLerror::UnsupportedProtocol))
         return;
 
-    std::span<const XLStreamFrame> levels = XLframes();
     // A CR may follow the line, or a zero in its place unless this is a stream.
     if (int next = XLpeekByte(); next == '\r' || (next == 0 && !XLisInStream()))
         XLreadByte();
     XLtopFrame().protocolClass = protocol_class;
+    // A stream begins in the state of its caller.
+    std::span<const XLStreamFrame> levels = XLframes();
     XLtopFrame().state = XLisInStream() ? levels[levels.size() - 2].state : XLS_OUTSIDE_SESSION;
 }
 
@@ -148,9 +154,9 @@ void execute(int tag)
 
 void trace_tag(int tag)
 {
-    // Besides the operators: escape, the bindings, the tags of attribute IDs and data lengths, and
-    // 0xba, whose meaning nobody knows.
-    constexpr int others[] = {escape, '(', ')', 0xba, 0xf8, 0xf9, 0xfa, 0xfb};
+    constexpr int high_byte_first = '(', unknown = 0xba;
+    constexpr int others[] = {escape,      high_byte_first, low_byte_first, unknown,
+                              XL_SHORT_ID, XL_LONG_ID,      XL_LONG_LENGTH, XL_SHORT_LENGTH};
     if (XLisOperatorTag(tag) || std::ranges::count(others, tag) != 0)
         BIOSprintf("PCLXL() tag: %s\n", XLtagName(tag));
 }
@@ -197,7 +203,8 @@ void abandon_work()
 // scripts/render, and for the printer's log: a job may want no report.
 void tell_host_of_early_end()
 {
-    bool is_complete = XLtopFrame().state <= XLS_OUTSIDE_SESSION;
+    XLParserState state = XLtopFrame().state;
+    bool is_complete = state == XLS_HEADER || state == XLS_OUTSIDE_SESSION;
     if (XLend.error == XLerror::NoProblem && is_complete)
         return;
     char text[80];

@@ -1,7 +1,6 @@
 #include "interpreter/languages/pclxl/passage.h"
 
 #include <optional>
-#include <utility>
 
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/fill/clip.h"
@@ -35,9 +34,9 @@ struct environment {
 };
 
 struct XLPCLPassage {
-    bool is_pcl_available = false;
+    bool is_pcl_started = false;
     bool is_first_in_page = true;
-    int followed_font = XL_NO_FONT;  // the entry whose selection string PCL 5 has run last
+    int selected_font = XL_NO_FONT;  // the entry whose selection string PCL 5 has run last
     environment of_pcl;
 
     // During a passage.
@@ -125,10 +124,13 @@ bool XLgotoPCL(PDI1passage kind)
 
     switch_to(PDI_PCL, PDI1_PCL_SNIPPET);
     gsReset(pPDIstate);
-    if (passage.is_pcl_available)
+    if (passage.is_pcl_started) {
         resume_pcl();
-    else if (!XLcheck(passage.is_pcl_available = start_pcl(), XLerror::InsufficientMemory))
-        return false;
+    } else {
+        passage.is_pcl_started = start_pcl();
+        if (!XLcheck(passage.is_pcl_started, XLerror::InsufficientMemory))
+            return false;
+    }
     passage.is_first_in_page = false;
     place_pcl_cursor(cursor);
     pageState = PDIRhasContext(pPDIstate) ? PAGE_MARKED : PAGE_SET_UP;
@@ -218,13 +220,13 @@ void PCLPassThrough()
     if (passage.bytes_left == 0)
         return;
     bool is_same_pass = passage.is_open;
-    bool was_available = passage.is_pcl_available, is_first_in_page = passage.is_first_in_page;
+    bool was_started = passage.is_pcl_started, is_first_in_page = passage.is_first_in_page;
     if (is_same_pass || XLgotoPCL(PDIRhasContext(pPDIstate) ? PDI1_PCL_SNIPPET : PDI1_PCL_JOB)) {
         DBGwarn(DBGPCLXL,
                 "%s PassThrough %u bytes, firstinSession=%d, firstinPage=%d samePass=%d\n",
-                PDI1settingsLocked() ? "PCLsnippet" : "PCLjob", passage.bytes_left, !was_available,
+                PDI1settingsLocked() ? "PCLsnippet" : "PCLjob", passage.bytes_left, !was_started,
                 is_first_in_page, is_same_pass);
-        passage.followed_font = XL_NO_FONT;
+        passage.selected_font = XL_NO_FONT;
         HPPushInputSource(next_block);
         run_pcl("PCLPassThrough");
     }
@@ -243,13 +245,14 @@ void XLselectPCLFont(byte_span selection)
     if (!XLcheck(id != XL_NO_FONT, XLerror::IllegalAttribute))
         return;
     XLgs.font.fontID = id;
-    XLfollowPCLFont(id);
+    XLreselectPCLFont(id);
 }
 
-void XLfollowPCLFont(int fontID)
+void XLreselectPCLFont(int fontID)
 {
-    if (std::exchange(passage.followed_font, fontID) == fontID)
+    if (passage.selected_font == fontID)
         return;
+    passage.selected_font = fontID;
     if (XLgotoPCL(PDI1_PCL_SNIPPET)) {
         byte_span selection = XLgetPCLfontName(fontID);
         DBGwarn(DBGPCLXL, "PCLSelectFont %zu bytes\n", selection.size());
@@ -262,12 +265,12 @@ void XLfollowPCLFont(int fontID)
 void XLnotePageStart()
 {
     passage.is_first_in_page = true;
-    passage.followed_font = XL_NO_FONT;
+    passage.selected_font = XL_NO_FONT;
 }
 
 void XLclosePCL()
 {
-    if (passage.is_pcl_available) {
+    if (passage.is_pcl_started) {
         switch_to(PDI_PCL, PDI1_PCL_SNIPPET);
         PCL5EndGuest();
         PDI1freePatternTables();

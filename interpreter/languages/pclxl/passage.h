@@ -14,7 +14,7 @@ void XLendPassage();  // brings PCL XL's state back; harmless outside a passage
 void XLselectPCLFont(byte_span selection);
 
 // Before such a font is used: runs its string again, if PCL 5 may have changed its font since.
-void XLfollowPCLFont(int fontID);
+void XLreselectPCLFont(int fontID);
 
 void XLnotePageStart();
-void XLclosePCL();  // frees all of PCL 5's; harmless when it hasn't run
+void XLclosePCL();  // frees PCL 5's state; harmless when it hasn't run

@@ -10,14 +10,6 @@ const string rule = "\x1b*c100a50b0P";  // 100 by 50 units
 // One dot. The cursor is at its corner afterwards.
 const string first_mark = no_pen + rectangle(1000, 1000, 1001, 1001);
 
-std::vector<interpreter_page> pages_of(const string &contents)
-{
-    interpreter_run run = interpreter_run_job(job(contents));
-    EXPECT_EQ(run.replies, "");
-    EXPECT_FALSE(run.has_leaked()) << run.console;
-    return run.pages;
-}
-
 TEST(XLpassage, begins_at_the_cursor_and_counts_in_the_units_of_the_session)
 {
     for (int orientation = 0; orientation < 4; ++orientation) {

@@ -15,10 +15,10 @@ using enum XLattr;
 
 // The points that follow an operator.
 struct point_list {
-    int count = XLgetAttrUbyteOrUint16(NumberOfPoints);
-    int type = XLgetAttrUbyte(PointType, XL_SINT16_POINTS);
+    int count;
+    int type;  // an XLpointType
 
-    std::uint32_t length() const { return count * (type >= XL_UINT16_POINTS ? 4 : 2); }
+    std::uint32_t length() const { return count * XLpairSize(type); }
 
     PDIpoint read() const
     {
@@ -27,12 +27,20 @@ struct point_list {
     }
 };
 
+point_list get_point_list()
+{
+    int count = XLgetAttrUbyteOrUint16(NumberOfPoints);
+    int type = XLgetAttrUbyte(PointType, XL_SINT16_POINTS);
+    return {count, type};
+}
+
 // Whether the points are embedded. They must be that or all in the attributes, not both.
 bool has_point_list(std::initializer_list<XLattr> points)
 {
     int given = XLcountAttrs(points), of_list = XLcountAttrs({NumberOfPoints, PointType});
-    XLcheck(of_list == 0 ? given == std::ssize(points) : of_list == 2 && given == 0,
-            XLerror::IllegalAttributeCombination);
+    bool all_given = given == std::ssize(points) && of_list == 0;
+    bool all_embedded = given == 0 && of_list == 2;
+    XLcheck(all_given || all_embedded, XLerror::IllegalAttributeCombination);
     return of_list != 0;
 }
 
@@ -82,10 +90,15 @@ void doCloseSubPath()
     XLcheckDevice(pathClose(pPDIstate));
 }
 
-void doSetCursor()
+void XLmoveTo(PDIpoint point)
 {
     // This moves with the pen up (path.h).
-    XLcheckDevice(pathLineTo(pPDIstate, get_point(Point)));
+    XLcheckDevice(pathLineTo(pPDIstate, point));
+}
+
+void doSetCursor()
+{
+    XLmoveTo(get_point(Point));
 }
 
 void doSetCursorRel()
@@ -103,7 +116,7 @@ void doLinePath()
         XLcheckDevice(add_line(pPDIstate, get_point(EndPoint)));
         return;
     }
-    point_list points;
+    point_list points = get_point_list();
     XLexpectData(points.length());
     for (int i = 0; i < points.count && !XLfailed(); ++i)
         XLcheckDevice(add_line(pPDIstate, points.read()));
@@ -120,7 +133,7 @@ void doBezierPath()
     if (!has_point_list({ControlPoint1, ControlPoint2, EndPoint}))
         return add_curve({get_point(ControlPoint1), get_point(ControlPoint2), get_point(EndPoint)});
 
-    point_list points;
+    point_list points = get_point_list();
     if (!XLcheck(points.count % 3 == 0, XLerror::IllegalDataLength))
         return;
     // A wrong length isn't the error here that XLexpectData() reports.

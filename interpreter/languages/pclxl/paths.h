@@ -17,15 +17,22 @@ void doBezierPath();
 void doPaintPath();  // keeps the path
 
 bool XLcheckCursor();  // reports CurrentCursorUndefined for an empty path; true to go on
-void XLpaintFill();    // with the brush alone; keeps the path
+void XLmoveTo(PDIpoint point);
+void XLpaintFill();  // with the brush alone; keeps the path
 
-// The values of PointType: what the numbers of embedded points are. Odd ones have a sign.
+// The values of PointType: what the numbers of embedded points are.
 enum XLpointType : std::uint8_t {
     XL_UBYTE_POINTS,
     XL_SBYTE_POINTS,
     XL_UINT16_POINTS,
     XL_SINT16_POINTS,
 };
+
+// The bytes of two such numbers: of a point, or of a pair in a scan line.
+constexpr int XLpairSize(int pointType)
+{
+    return pointType >= XL_UINT16_POINTS ? 4 : 2;
+}
 
 // Reads a number of that type from embedded data, in the byte order of the data source.
 int XLreadCoordinate(int pointType);

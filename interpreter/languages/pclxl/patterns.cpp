@@ -68,7 +68,8 @@ bool allocate_pattern()
 
 std::uint8_t *take_next_line()
 {
-    return definition.pixels + std::size_t{1} * definition.next_line++ * definition.row_bytes;
+    std::size_t line = definition.next_line++;
+    return definition.pixels + line * definition.row_bytes;
 }
 
 // A pattern has one byte for each pixel: an index, or a gray.

@@ -50,7 +50,7 @@ TEST(XLjob, is_cancelled_at_any_point)
         ASSERT_EQ(run.replies, next_answer) << points;
         ASSERT_FALSE(run.has_leaked()) << points;
         if (!run.pages.empty()) {
-            EXPECT_GT(points, 50);
+            EXPECT_GT(points, 50) << "the job rarely looks for a cancel";
             break;
         }
     }

@@ -12,8 +12,6 @@ XLdataSourceState XLdataSource;
 
 namespace {
 
-constexpr int long_length_tag = 0xfa, short_length_tag = 0xfb;
-
 // The channel, and the streams that run one inside the other.
 constexpr std::size_t input_levels = 32;
 
@@ -200,8 +198,8 @@ std::uint32_t XLReadDataLength()
 std::uint32_t XLreadLengthTag()
 {
     int tag = XLreadByte();
-    if (tag == long_length_tag || tag == short_length_tag)
-        return read_number(tag == long_length_tag ? 4 : 1);
+    if (tag == XL_LONG_LENGTH || tag == XL_SHORT_LENGTH)
+        return read_number(tag == XL_LONG_LENGTH ? 4 : 1);
     if (tag >= 0)
         DBGwarn(DBGPCLXL, "Illegal Tag while getting data length\n");
     return 0;
@@ -217,7 +215,7 @@ bool XLexpectData(std::uint32_t length)
 
 void XLskipEmbeddedData()
 {
-    if (int tag = XLpeekByte(); tag == long_length_tag || tag == short_length_tag)
+    if (int tag = XLpeekByte(); tag == XL_LONG_LENGTH || tag == XL_SHORT_LENGTH)
         XLskipBytes(XLreadLengthTag());
 }
 

@@ -23,6 +23,14 @@ enum XLParserState : std::uint8_t {
     XLS_RAST_PATTERN,
 };
 
+// The tags before an attribute's id and before the length of data, each in a long and a short form.
+enum XLprefixTag : std::uint8_t {
+    XL_SHORT_ID = 0xf8,
+    XL_LONG_ID = 0xf9,
+    XL_LONG_LENGTH = 0xfa,
+    XL_SHORT_LENGTH = 0xfb,
+};
+
 constexpr int XL_NO_STREAM = -1;
 
 struct XLStreamFrame {

@@ -75,11 +75,14 @@ private:
 // Sends the text, and waits until the host has taken it, or gives up after a minute.
 void XLMsgOut(std::string_view text)
 {
-    int size = text.size();
-    DBGprint(DBGPCLXL, XL_TRACE_REPLIES, "XLMsgOut: %.*s", size, text.data());
-    int taken = outputNonBlocking(reports.node, text.data(), size);
+    int left = text.size();
+    DBGprint(DBGPCLXL, XL_TRACE_REPLIES, "XLMsgOut: %.*s", left, text.data());
+    int taken = outputNonBlocking(reports.node, text.data(), left);
     std::uint32_t start = timerNow();
-    while (taken >= 0 && (size -= taken) > 0) {
+    while (taken >= 0) {
+        left -= taken;
+        if (left <= 0)
+            return;
         taken = queryBytesConsumedNonBlocking(reports.node);
         if (taken != 0)
             continue;

@@ -40,8 +40,12 @@ void apply_delta_row(XLdataBlock &data, std::span<std::uint8_t> row)
     while (data.left() > end && !row.empty() && !XLfailed()) {
         std::uint8_t command = data.byte();
         std::size_t count = (command >> 5) + 1, offset = command & long_offset;
-        for (int more = offset == long_offset ? 255 : 0; more == 255; offset += more)
-            more = data.byte();
+        bool continues = offset == long_offset;
+        while (continues) {
+            std::uint8_t more = data.byte();
+            offset += more;
+            continues = more == 255;
+        }
         if (offset > row.size())
             return report_overflow("XL image relOffset overflows\n");
         if (offset + count > row.size())

@@ -1,6 +1,6 @@
 // Scan lines: runs of one unit's height, painted with the brush. The data of ScanLineRel is
 //
-//     3 (signed 16 bits: the type of the starts), then for each line
+//     type of the starts (a byte, XL_SINT16_POINTS), then for each line
 //     x start, y start, number of pairs (16 bits each), type of the pairs (a byte),
 //     and for each pair a gap and the length of a run
 #include <cmath>
@@ -23,8 +23,12 @@ struct scan {
     float height;  // of a line, in user space
     int origin;    // the x of user space's origin in device space, in user units
 
-    // Counts the bytes that are read next. False after MissingData.
-    bool take(int count) { return XLcheck((bytes_left -= count) >= 0, XLerror::MissingData); }
+    // Call this before so many bytes are read. False after MissingData.
+    bool expect(int count)
+    {
+        bytes_left -= count;
+        return XLcheck(bytes_left >= 0, XLerror::MissingData);
+    }
 
     // Positions wrap at 16 bits, counted from the origin of device space.
     int wrap(int x) const { return static_cast<std::int16_t>(origin + x) - origin; }
@@ -56,7 +60,7 @@ int wrapping_origin()
 void paint_run(PDIpoint start, PDIpoint size)
 {
     doNewPath();
-    XLcheckDevice(pathLineTo(pPDIstate, start));
+    XLmoveTo(start);
     for (PDIpoint side : {PDIpoint{size.x, 0}, PDIpoint{0, size.y}, PDIpoint{-size.x, 0}})
         XLcheckDevice(pathRelativeLine(pPDIstate, side));
     doCloseSubPath();
@@ -67,18 +71,19 @@ void paint_run(PDIpoint start, PDIpoint size)
 
 void read_line(scan &scan)
 {
-    if (!scan.take(line_header_size))
+    if (!scan.expect(line_header_size))
         return;
     int x = XLreadCoordinate(XL_SINT16_POINTS), y = XLreadCoordinate(XL_SINT16_POINTS);
     int pairs = XLreadCoordinate(XL_UINT16_POINTS), type = XLreadByte();
     DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "XStart, YStart:  %d %d\n", x, y);
     if (!XLcheck(type <= XL_UINT16_POINTS, XLerror::IllegalDataValue) ||
-        !scan.take(pairs * (type == XL_UINT16_POINTS ? 4 : 2)))
+        !scan.expect(pairs * XLpairSize(type)))
         return;
 
     // Reads a number of a pair and moves x by it. The trace shows `which` one it is: 1 or 2.
     auto advance = [&](int which) {
-        int step = XLreadCoordinate(type), before = std::exchange(x, scan.wrap(x + step));
+        int step = XLreadCoordinate(type), before = x;
+        x = scan.wrap(before + step);
         DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "X = %d + x%d(==%d) = %d\n", before, which, step,
                  x);
         return step;
@@ -105,7 +110,7 @@ void doScanLineRel()
     if (XLfailed())
         return;
     scan scan{XLReadDataLength(), line_height(), wrapping_origin()};
-    if (!scan.take(1) || !XLcheck(XLreadByte() == XL_SINT16_POINTS, XLerror::IllegalDataValue))
+    if (!scan.expect(1) || !XLcheck(XLreadByte() == XL_SINT16_POINTS, XLerror::IllegalDataValue))
         return;
     doNewPath();
     for (int i = 0; i < lines && !XLfailed() && !hostYieldAndCheckCancel(); ++i)

@@ -37,12 +37,6 @@ PDIbox ordered(const PDIibox &corners)
     return box;
 }
 
-void move_to(PDIpoint point)
-{
-    // This moves with the pen up (path.h).
-    XLcheckDevice(pathLineTo(pPDIstate, point));
-}
-
 void line_to(PDIpoint point)
 {
     XLcheckDevice(pathLineToUser(pPDIstate, point));
@@ -82,10 +76,11 @@ void XLellipseArc(const arc &arc)
     ctmScale(pPDIstate, aspect, 1);
     double radians = from * PDI_RADIANS_PER_DEGREE;
     if (arc.start == from_centre)
-        move_to({});
+        XLmoveTo({});
     else if (arc.start == from_itself)
-        move_to({float(radius * std::cos(radians)), float(radius * std::sin(radians))});
-    XLcheckDevice((arc.clockwise ? pathArc : pathArcN)(pPDIstate, {}, radius, from, to));
+        XLmoveTo({float(radius * std::cos(radians)), float(radius * std::sin(radians))});
+    auto add_arc = arc.clockwise ? pathArc : pathArcN;
+    XLcheckDevice(add_arc(pPDIstate, {}, radius, from, to));
     ctmSet(pPDIstate, ctm);
 }
 
@@ -114,7 +109,7 @@ void add_or_paint(XLop painting_form, PDIpoint corner, auto add_shape)
         doPaintPath();
         doNewPath();
     }
-    move_to(corner);
+    XLmoveTo(corner);
 }
 
 void add_closed_arc(const arc &arc)
@@ -125,7 +120,7 @@ void add_closed_arc(const arc &arc)
 
 void add_rectangle(const PDIbox &box)
 {
-    move_to({box.x0, box.y0});
+    XLmoveTo({box.x0, box.y0});
     line_to({box.x0, box.y1});
     line_to({box.x1, box.y1});
     line_to({box.x1, box.y0});
@@ -142,7 +137,7 @@ void XLroundRectangle(const PDIbox &box, PDIpoint ellipse)
         PDIbox around{centre.x - dx, centre.y - dy, centre.x + dx, centre.y + dy};
         XLellipseArc({around, centre + from, centre + to, from_current_point});
     };
-    move_to({left, top + dy});
+    XLmoveTo({left, top + dy});
     corner({left + dx, bottom - dy}, {-dx, 0}, {0, dy});
     corner({right - dx, bottom - dy}, {0, dy}, {dx, 0});
     corner({right - dx, top + dy}, {dx, 0}, {0, -dy});
@@ -161,7 +156,7 @@ void doArcPath()
 {
     arc arc = get_arc();
     arc.clockwise =
-        XLhasAttr(ArcDirection) && XLgetAttrUbyte(ArcDirection, eCounterClockWise) == eClockWise;
+        XLhasAttr(ArcDirection) && XLgetAttrUbyte(ArcDirection, eCounterClockwise) == eClockwise;
     if (!XLfailed())
         XLellipseArc(arc);
 }
@@ -215,6 +210,9 @@ void doRoundRectangle()
     XLcheck(ellipse.x <= box.x1 - box.x0 && ellipse.y <= box.y1 - box.y0,
             XLerror::IllegalAttributeValue);
     add_or_paint(XLop::RoundRectangle, {box.x0, box.y0}, [&] {
-        ellipse.x > 0 && ellipse.y > 0 ? XLroundRectangle(box, ellipse) : add_rectangle(box);
+        if (ellipse.x > 0 && ellipse.y > 0)
+            XLroundRectangle(box, ellipse);
+        else
+            add_rectangle(box);
     });
 }

@@ -14,7 +14,7 @@ struct XLStreamRecord {
     bool inUse() const { return nameType != XLdataType{}; }
     byte_span contents() const { return isFile ? file : data.bytes(); }
 
-    XLdataType nameType{};
+    XLdataType nameType{};  // 0 in a free record
     XLbuffer name;
     XLbuffer data;
     bool isFile = false;  // the contents are those of a file, which are read in place
@@ -49,7 +49,10 @@ int XLStreamLookup(const XLAttribute &name)
     if (index != XL_NO_STREAM || name.type != XL_UBYTE_ARRAY)
         return index;
     PDIfile file = PDI1openXLMacroFile(as_text(name.bytes));
-    if (file && (index = XLStreamAdd(name)) != XL_NO_STREAM) {
+    if (!file)
+        return XL_NO_STREAM;
+    index = XLStreamAdd(name);
+    if (index != XL_NO_STREAM) {
         XLStreamList[index].isFile = true;
         XLStreamList[index].file = file.contents();
     }

@@ -7,6 +7,8 @@
 // A session counts in dots, has its data source open, and reports on the back channel.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <bit>
 #include <ostream>
 #include <string>
@@ -54,13 +56,13 @@ inline string real_bits(float value)
     return long_word(std::bit_cast<std::uint32_t>(value));
 }
 
-// The bytes of an attribute (attributes.h). `type` is an XLdataType.
-inline string attribute(XLattr id, int type, const string &value)
+// The bytes of an attribute (attributes.h).
+inline string attribute(XLattr id, XLdataType type, const string &value)
 {
-    return bytes({type}) + value + bytes({0xf8, static_cast<int>(id)});
+    return bytes({type}) + value + bytes({XL_SHORT_ID, static_cast<int>(id)});
 }
 
-inline string array(XLattr id, int type, std::size_t count, const string &elements)
+inline string array(XLattr id, XLdataType type, std::size_t count, const string &elements)
 {
     return attribute(id, type, bytes({XL_UINT16}) + words({int(count)}) + elements);
 }
@@ -81,7 +83,7 @@ inline string box(int x0, int y0, int x1, int y1) { return attribute(BoundingBox
 
 // An operator behind its attributes, and the data that may follow it, with its length.
 inline string op(XLop tag, const string &attributes = "") { return attributes + static_cast<char>(tag); }
-inline string embedded(const string &contents) { return "\xfa" + long_word(contents.size()) + contents; }
+inline string embedded(const string &contents) { return bytes({XL_LONG_LENGTH}) + long_word(contents.size()) + contents; }
 
 inline string move(int x, int y) { return op(SetCursor, xy(Point, x, y)); }
 inline string line(int x, int y) { return op(LinePath, xy(EndPoint, x, y)); }
@@ -149,6 +151,15 @@ inline string job(const string &contents, int error_report = eBackChannel)
     return wrapped(header + session(contents, error_report));
 }
 
+// Prints a job of one session, in which nothing may fail.
+inline std::vector<interpreter_page> pages_of(const string &contents)
+{
+    interpreter_run run = interpreter_run_job(job(contents));
+    EXPECT_EQ(run.replies, "");
+    EXPECT_FALSE(run.has_leaked()) << run.console;
+    return run.pages;
+}
+
 // Whether there is ink on a page of one bit, in dots from the corner of the paper.
 inline bool has_ink(const interpreter_page &page, int x, int y)
 {
@@ -161,11 +172,12 @@ inline bool has_ink(const interpreter_page &page, int x, int y)
 // The share of the area that has ink, from 0 to 1. Right and bottom are exclusive, here and below.
 inline double coverage(const interpreter_page &page, PDIibox area)
 {
-    double count = 0;
+    double inked = 0;
     for (int y = area.y0; y < area.y1; ++y)
         for (int x = area.x0; x < area.x1; ++x)
-            count += has_ink(page, x, y);
-    return count / (area.x1 - area.x0) / (area.y1 - area.y0);
+            if (has_ink(page, x, y))
+                ++inked;
+    return inked / (area.x1 - area.x0) / (area.y1 - area.y0);
 }
 
 // The box around all ink. All zero for a blank page.
@@ -180,11 +192,11 @@ inline PDIibox ink_box(const interpreter_page &page)
             continue;
         int x = (byte - first) % row_bytes * 8 + description.leftMargin;
         int y = (byte - first) / row_bytes + description.topMargin;
-        PDIipoint left{x + std::countl_zero(*byte), y};
+        int left = x + std::countl_zero(*byte), right = x + 8 - std::countr_zero(*byte);
         if (box == PDIibox{})
-            box = {left.x, y, left.x, y};
-        box.extend(left);
-        box.extend({x + 8 - std::countr_zero(*byte), y + 1});
+            box = {left, y, left, y};
+        box.extend({left, y});
+        box.extend({right, y + 1});
     }
     return box;
 }

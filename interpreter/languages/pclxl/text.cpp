@@ -62,7 +62,7 @@ bool check_font(XLfontResult result)
 bool derive(const XLFontRecord &font)
 {
     if (!XLfailed() && XLisPCLfont(font.fontID))
-        XLfollowPCLFont(font.fontID);
+        XLreselectPCLFont(font.fontID);
     return !XLfailed() &&
            check_font(DeriveBitmapFont(font, ctmGet(pPDIstate), XLsession.pageDefaultCTM));
 }
@@ -130,8 +130,12 @@ void XLreportFont(XLfontResult result, XLFontName name, std::optional<int> numbe
         if (length < sizeof detail)
             length += std::snprintf(detail + length, sizeof detail - length, format, value);
     };
-    for (byte_reader in(name.bytes); in.left() > 0;)
-        name.twoByte ? add("%#x ", in.le16()) : add("%c", in.u8());
+    byte_reader in(name.bytes);
+    while (in.left() > 0)
+        if (name.twoByte)
+            add("%#x ", in.le16());
+        else
+            add("%c", in.u8());
     if (number)
         add(name.twoByte ? ": %d" : " : %d", *number);
     XLreportError(static_cast<XLerror>(result), detail);
@@ -201,7 +205,8 @@ void doSetCharAttributes()
 void doText()
 {
     text_run text = get_text();
-    is_derived = is_derived || derive(XLgs.font);
+    if (!is_derived)
+        is_derived = derive(XLgs.font);
     PDI1setObjectType(PDI_TEXT);
     if (XLfailed() || !XLcheck(PDIRcontext(pPDIstate), XLerror::InsufficientMemory) ||
         !XLenableBrush())
