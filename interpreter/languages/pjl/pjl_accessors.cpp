@@ -50,7 +50,7 @@ void set_text(PJLvalue &value, const char *text)
     std::strncpy(value.text, text, sizeof value.text - 1);
 }
 
-// A token's text, ended by a NUL. What is longer than any name or number isn't one.
+// A token's text, ended by a NUL. Empty when it is longer than any name or number.
 class word {
 public:
     explicit word(const PJLtoken &token)
@@ -64,14 +64,8 @@ private:
     char text[80] = {};
 };
 
-// A refusal takes precedence over a warning about the value.
-int either(int refusal, int remark)
-{
-    return refusal ? refusal : remark;
-}
-
-// The number in the token, within the range. The code says whether it had to be changed.
-int whole_number(const PJLtoken &token, const PJLrange &range, int &number)
+// Reads the number in the token, within the range. The code says whether it had to be changed.
+int read_whole_number(const PJLtoken &token, const PJLrange &range, int &number)
 {
     long given = std::strtol(word(token), nullptr, 10);
     number = static_cast<int>(std::clamp<long>(given, range.minimum, range.maximum));
@@ -92,8 +86,10 @@ int write_numeric(const PJLvariable &variable, PJLlevel level, const PJLtoken &v
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
-    int number, remark = whole_number(value, variable.range, number);
-    return either(set_int(variable, level, number), remark);
+    int number;
+    int change = read_whole_number(value, variable.range, number);
+    int refusal = set_int(variable, level, number);
+    return refusal ? refusal : change;
 }
 
 // Enumerated options by the names of their values.
@@ -122,12 +118,13 @@ int write_enum(const PJLvariable &variable, PJLlevel level, const PJLtoken &valu
     return PJL_OK;
 }
 
-const char *list_enum(const PJLvariable &variable, int position)
+const char *enum_choice(const PJLvariable &variable, int position)
 {
-    int value, more = OMGetMinValue(variable.option, variable.entity, &value);
-    while (more == 1 && position-- > 0)
-        more = OMGetNextValue(variable.option, variable.entity, &value);
-    return more == 1 ? OMEnumName(variable.option, variable.entity, value) : nullptr;
+    int value;
+    bool has_value = OMGetMinValue(variable.option, variable.entity, &value) == 1;
+    for (int i = 0; i < position && has_value; ++i)
+        has_value = OMGetNextValue(variable.option, variable.entity, &value) == 1;
+    return has_value ? OMEnumName(variable.option, variable.entity, value) : nullptr;
 }
 
 // Strings.
@@ -160,20 +157,15 @@ int write_string(const PJLvariable &variable, PJLlevel level, const PJLtoken &va
 
 // ON and OFF.
 
-int truth_of(const PJLtoken &value, int &truth)
+int write_on_off(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
-    truth = value.is("ON") || value.is("YES");
-    return truth || value.is("OFF") || value.is("NO") ? PJL_OK : PJL_NOT_ALLOWED;
-}
-
-int write_on_off(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
-{
-    int truth;
-    if (int code = truth_of(value, truth))
-        return code;
-    return set_int(variable, level, truth);
+    if (value.is("ON") || value.is("YES"))
+        return set_int(variable, level, 1);
+    if (value.is("OFF") || value.is("NO"))
+        return set_int(variable, level, 0);
+    return PJL_NOT_ALLOWED;
 }
 
 int read_default_only(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
@@ -231,7 +223,7 @@ int write_orientation(const PJLvariable &variable, PJLlevel level, const PJLtoke
     return set_int(variable, level, static_cast<int>(found - orientations));
 }
 
-const char *list_orientations(const PJLvariable &, int position)
+const char *orientation_choice(const PJLvariable &, int position)
 {
     return position < static_cast<int>(std::size(orientations)) ? orientations[position] : nullptr;
 }
@@ -272,8 +264,10 @@ int write_form_lines(const PJLvariable &variable, PJLlevel level, const PJLtoken
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
-    int lines, remark = whole_number(value, variable.range, lines);
-    return either(set_int(variable, level, text_length(level) / lines), remark);
+    int lines;
+    int change = read_whole_number(value, variable.range, lines);
+    int refusal = set_int(variable, level, text_length(level) / lines);
+    return refusal ? refusal : change;
 }
 
 // Fonts.
@@ -302,11 +296,16 @@ int write_font_source(const PJLvariable &variable, PJLlevel level, const PJLtoke
 }
 
 // The letters of the sources that hold fonts.
-const char *list_font_sources(const PJLvariable &, int position)
+const char *font_source_choice(const PJLvariable &, int position)
 {
-    for (int source = 1, first, last; source <= fontSources; ++source)
-        if (HPCountFontsOfSource(source, first, last) && position-- == 0)
+    for (int source = 1; source <= fontSources; ++source) {
+        int first, last;
+        if (!HPCountFontsOfSource(source, first, last))
+            continue;
+        if (position == 0)
             return HPFontSourceName(source);
+        --position;
+    }
     return nullptr;
 }
 
@@ -321,13 +320,15 @@ int write_font_number(const PJLvariable &variable, PJLlevel level, const PJLtoke
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
-    int number, remark = whole_number(value, PJLrangeOf(variable), number);
-    if (remark == PJL_LIMITED)
-        return remark;
+    int number;
+    int change = read_whole_number(value, PJLrangeOf(variable), number);
+    if (change == PJL_LIMITED)
+        return change;
     int index = HPFontIndexOfNumber(number, get_int(OMFONTSRC, OMHPPCL4, level));
     if (index < 0)
         return PJL_OUT_OF_RANGE;
-    return either(set_int(variable, level, index), remark);
+    int refusal = set_int(variable, level, index);
+    return refusal ? refusal : change;
 }
 
 int write_hundredths(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
@@ -340,8 +341,11 @@ int write_hundredths(const PJLvariable &variable, PJLlevel level, const PJLtoken
     // Round up when just below the next hundredth: the number had no exact binary form.
     int hundredths = static_cast<int>(limited + 0.2);
     int rounded = (hundredths + step / 2) / step * step;
-    int remark = limited != given ? PJL_LIMITED : rounded != hundredths ? PJL_ROUNDED : PJL_OK;
-    return either(set_int(variable, level, rounded), remark);
+    if (int refusal = set_int(variable, level, rounded))
+        return refusal;
+    if (limited != given)
+        return PJL_LIMITED;
+    return rounded != hundredths ? PJL_ROUNDED : PJL_OK;
 }
 
 int read_symbol_set(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
@@ -359,7 +363,7 @@ int write_symbol_set(const PJLvariable &variable, PJLlevel level, const PJLtoken
     return symbolSet < 0 ? int{PJL_NOT_ALLOWED} : set_int(variable, level, symbolSet);
 }
 
-const char *list_symbol_sets(const PJLvariable &, int position)
+const char *symbol_set_choice(const PJLvariable &, int position)
 {
     int symbolSet = position ? HPsymsetListNext() : HPsymsetListStart();
     return symbolSet < 0 ? nullptr : PDI1symsetPJLName(symbolSet);
@@ -368,15 +372,15 @@ const char *list_symbol_sets(const PJLvariable &, int position)
 }  // namespace
 
 const PJLaccessor PJLnumeric = {read_numeric, write_numeric, nullptr};
-const PJLaccessor PJLenumerated = {read_enum, write_enum, list_enum};
+const PJLaccessor PJLenumerated = {read_enum, write_enum, enum_choice};
 const PJLaccessor PJLstring = {read_string, write_string, nullptr};
 const PJLaccessor PJLonOff = {read_numeric, write_on_off, nullptr};
 const PJLaccessor PJLlock = {read_default_only, write_lock, nullptr};
 const PJLaccessor PJLpassword = {read_default_only, write_password, nullptr};
 const PJLaccessor PJLstatePreservation = {read_numeric, write_state_preservation, nullptr};
-const PJLaccessor PJLorientation = {read_orientation, write_orientation, list_orientations};
+const PJLaccessor PJLorientation = {read_orientation, write_orientation, orientation_choice};
 const PJLaccessor PJLformLines = {read_form_lines, write_form_lines, nullptr};
-const PJLaccessor PJLfontSource = {read_font_source, write_font_source, list_font_sources};
+const PJLaccessor PJLfontSource = {read_font_source, write_font_source, font_source_choice};
 const PJLaccessor PJLfontNumber = {read_font_number, write_font_number, nullptr};
 const PJLaccessor PJLhundredths = {read_numeric, write_hundredths, nullptr};
-const PJLaccessor PJLsymbolSet = {read_symbol_set, write_symbol_set, list_symbol_sets};
+const PJLaccessor PJLsymbolSet = {read_symbol_set, write_symbol_set, symbol_set_choice};

@@ -43,7 +43,7 @@ int PJLechoCMD(STnode *node, int, std::span<PJLtoken> parameters)
 
 // Jobs.
 
-void clear_page_counts(IOchannel &channel)
+void clear_page_range_and_counts(IOchannel &channel)
 {
     channel.firstPage = channel.lastPage = 0;
     channel.pagesQueued = channel.pagesCompleted = channel.pageCounter = 0;
@@ -52,7 +52,7 @@ void clear_page_counts(IOchannel &channel)
 void close_job(STnode *node)
 {
     IOchannel &channel = *PJLinputChannel(node);
-    clear_page_counts(channel);
+    clear_page_range_and_counts(channel);
     channel.inJob = 0;
     channel.jobName[0] = '\0';
     PJLstartEnvironment(node);
@@ -107,7 +107,7 @@ int PJLjobCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
     IOchannel &channel = *PJLinputChannel(node);
     PJLlockDefaults();
-    clear_page_counts(channel);
+    clear_page_range_and_counts(channel);
     channel.inputTimeout = PJLjobInputTimeout();
     channel.inJob = 1;
     for (; !parameters.empty(); parameters = parameters.subspan(2)) {
@@ -184,26 +184,7 @@ void PJLinquireReply(STnode *node, const char *command, const PJLvariable &varia
     PJLreply reply;
     reply.add("@PJL %s %s%s\r\n", command, PJLpersonalityPrefix(variable.personality),
               variable.name.data());
-    switch (variable.type) {
-    case PJLVAR_FLOAT:
-        reply.add("%.2f", value.number / 100.);
-        break;
-    case PJLVAR_INTEGER:
-        if (variable.option == OMPASSWORD)
-            reply.add("%s", value.number ? "ENABLED" : "DISABLED");
-        else
-            reply.add("%d", value.number);
-        break;
-    case PJLVAR_ENUM:
-        reply.add("%s", value.text);
-        break;
-    case PJLVAR_ONOFF:
-        reply.add("%s", value.number ? "ON" : "OFF");
-        break;
-    case PJLVAR_STRING:
-        reply.add("\"%s\"", value.text);
-        break;
-    }
+    PJLaddValue(reply, variable, value);
     reply.add("\r\n\f");
     PJLoutMsg(node, reply);
 }
@@ -241,7 +222,7 @@ int PJLdinquireCMD(STnode *node, int personality, std::span<PJLtoken> parameters
 bool post_message(STnode *node, int event, std::span<PJLtoken> parameters)
 {
     if (!parameters[0].is("DISPLAY")) {
-        // Hosts are told both here, too.
+        // Hosts are told both: the option is unknown, and so the needed one is missing.
         PJLerrorMsg(node, PJL_UNKNOWN_OPTION);
         PJLerrorMsg(node, PJL_OPTION_MISSING);
         return false;
@@ -280,7 +261,7 @@ int PJLstmsgCMD(STnode *node, int, std::span<PJLtoken> parameters)
 
 constexpr int modifier = PJL_MAY_HAVE_MODIFIER, one = PJL_ONE_PARAMETER, option = PJL_NEEDS_OPTION;
 
-// The fewest and the most tokens, which include the command itself, and what else lines must have.
+// Each with the fewest and the most tokens of its lines, which include the command itself.
 constexpr PJLcommand PJLcmdTbl[] = {
     {"FSDOWNLOAD", 1, 7, modifier | option, PJLfsdownloadCMD},
     {"FSMKDIR", 3, 3, option, PJLfsmkdirCMD},

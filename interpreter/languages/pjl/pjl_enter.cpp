@@ -42,8 +42,9 @@ language language_of(const PJLtoken &value)
     for (const language &known : languages)
         if (known.name.starts_with(value.view()))
             return known;
-    static char other[33];
-    other[value.view().copy(other, sizeof other - 1)] = '\0';
+    constexpr std::size_t longest_name = 32;
+    static char other[longest_name + 1];
+    other[value.view().copy(other, longest_name)] = '\0';
     return {.name = other, .pipeline = other};
 }
 

@@ -218,22 +218,26 @@ int download::take_option(const PJLtoken &name, const PJLtoken &value)
 
 void download::take(STnode *node, std::span<PJLtoken> parameters)
 {
-    while (!parameters.empty()) {
-        const PJLtoken &name = parameters[0];
-        bool is_format = name.is("FORMAT"), is_value = name.is("BINARY");
-        has_format |= is_format;
-        is_binary |= is_value;
-        int error = PJL_OK, taken = 1;
-        if (!is_format && !is_value) {
-            error = parameters.size() < 2 ? int{PJL_NO_VALUE} : take_option(name, parameters[1]);
-            taken = error == PJL_UNKNOWN_OPTION || error == PJL_NO_VALUE ? 1 : 2;
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+        const PJLtoken &name = parameters[i];
+        if (name.is("FORMAT")) {
+            has_format = true;
+            continue;
         }
-        // The codes of files have been reported as device status.
-        if (error && error < PJLFS_GENERAL)
+        if (name.is("BINARY")) {
+            is_binary = true;
+            continue;
+        }
+        bool has_value = i + 1 < parameters.size();
+        int error = has_value ? take_option(name, parameters[i + 1]) : int{PJL_NO_VALUE};
+        // What follows an unknown option is taken for the next option.
+        if (error != PJL_UNKNOWN_OPTION)
+            ++i;
+        bool is_reported = error >= PJLFS_GENERAL;  // errors with files are, as device status
+        if (error && !is_reported)
             PJLerrorMsg(node, error);
         if (error && !first_error)
             first_error = error;
-        parameters = parameters.subspan(taken);
     }
 }
 
@@ -266,8 +270,10 @@ public:
     // Deletes a file that was stored only in part.
     ~stored_file()
     {
-        if (int error = handle < 0 ? 0 : FSIclose(handle)) {
-            PJLtrace("PJLFSDownload: error %d from FSIclose of \"%s\"\n", error, files.path);
+        bool was_opened = handle >= 0;
+        int close_error = was_opened ? FSIclose(handle) : 0;
+        if (close_error) {
+            PJLtrace("PJLFSDownload: error %d from FSIclose of \"%s\"\n", close_error, files.path);
             complete = false;
         }
         if (complete) {
@@ -275,8 +281,9 @@ public:
             return;
         }
         PJLtrace("PJLFSDownload: DISCARDING DOWNLOAD: %d bytes\n", files.size);
-        if (int error = handle < 0 ? 0 : FSIdelete(files.path, 0))
-            PJLtrace("PJLFSDownload: FSIdelete(%s) error %d\n", files.path, error);
+        int delete_error = was_opened ? FSIdelete(files.path, 0) : 0;
+        if (delete_error)
+            PJLtrace("PJLFSDownload: FSIdelete(%s) error %d\n", files.path, delete_error);
     }
 
     stored_file(const stored_file &) = delete;
@@ -361,8 +368,10 @@ int PJLfsdownloadCMD(STnode *node, int personality, std::span<PJLtoken> paramete
 {
     files.size = -1;
     download options;
-    if (personality != EMULATION_NONE)
-        PJLerrorMsg(node, options.first_error = PJL_UNKNOWN_OPTION);
+    if (personality != EMULATION_NONE) {
+        options.first_error = PJL_UNKNOWN_OPTION;
+        PJLerrorMsg(node, PJL_UNKNOWN_OPTION);
+    }
     if (is_disk_locked())
         options.first_error = report(PJLFS_WRITE_PROTECTED);
     options.take(node, parameters);

@@ -24,15 +24,26 @@ void add_list(PJLreply &reply, const char *name, std::initializer_list<const cha
         reply.add("\t%s\r\n", item);
 }
 
+int count_choices(const PJLvariable &variable)
+{
+    int count = 0;
+    while (variable.accessor->choice(variable, count))
+        ++count;
+    return count;
+}
+
+void add_choices(PJLreply &reply, const PJLvariable &variable, const char *indent)
+{
+    int count = count_choices(variable);
+    for (int i = 0; i < count; ++i)
+        reply.add("%s%s\r\n", indent, variable.accessor->choice(variable, i));
+}
+
 void add_papers(PJLreply &reply)
 {
     const PJLvariable &paper = *PJLvarFind("PAPER", EMULATION_NONE);
-    int count = 0;
-    while (paper.accessor->list(paper, count))
-        ++count;
-    reply.add("PAPERS [%d ENUMERATED]\r\n", count);
-    for (int i = 0; i < count; ++i)
-        reply.add("\t%s\r\n", paper.accessor->list(paper, i));
+    reply.add("PAPERS [%d ENUMERATED]\r\n", count_choices(paper));
+    add_choices(reply, paper, "\t");
 }
 
 void add_config(PJLreply &reply)
@@ -44,8 +55,7 @@ void add_config(PJLreply &reply)
     add_list(reply, "LANGUAGES", {"PCLXL", "PCL", "BRIVAN"});
     add_list(reply, "USTATUS", {"DEVICE", "JOB", "PAGE", "TIMED"});
     reply.add("MEMORY=%d\r\n", static_cast<int>(BIOSMemSize()));
-    reply.add("DISPLAY LINES=%d\r\n", 1);
-    reply.add("DISPLAY CHARACTER SIZE=%d\r\n\f", 16);
+    reply.add("DISPLAY LINES=1\r\nDISPLAY CHARACTER SIZE=16\r\n\f");
 }
 
 void add_memory(PJLreply &reply)
@@ -66,70 +76,40 @@ void add_ustatus(PJLreply &reply)
 {
     PJLustatusSettings now = PJLcurrentUstatus();
     reply.add("@PJL INFO USTATUS\r\n");
-    reply.add("DEVICE=%s [3 ENUMERATED]\r\n\t%s\r\n\t%s\r\n\t%s\r\n", now.device, "OFF", "ON",
-              "VERBOSE");
-    reply.add("JOB=%s [2 ENUMERATED]\r\n\t%s\r\n\t%s\r\n", now.job, "OFF", "ON");
-    reply.add("PAGE=%s [2 ENUMERATED]\r\n\t%s\r\n\t%s\r\n", now.page, "OFF", "ON");
+    reply.add("DEVICE=%s [3 ENUMERATED]\r\n\tOFF\r\n\tON\r\n\tVERBOSE\r\n", now.device);
+    reply.add("JOB=%s [2 ENUMERATED]\r\n\tOFF\r\n\tON\r\n", now.job);
+    reply.add("PAGE=%s [2 ENUMERATED]\r\n\tOFF\r\n\tON\r\n", now.page);
     reply.add("TIMED=%d [2 RANGE]\r\n\t%d\r\n\t%d\r\n\f", now.period, PJLshortestPeriod,
               PJLlongestPeriod);
 }
 
-// Variables, each with its current value and what else it could be. `readOnly` is a word for the
-// brackets, or empty.
-
-void add_enum(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
-              const char *readOnly)
-{
-    auto list = variable.accessor->list;
-    int count = 0;
-    while (list(variable, count))
-        ++count;
-    reply.add("%s=%s [%d ENUMERATED%s]\r\n", variable.name.data(), value.text, count, readOnly);
-    for (int i = 0; i < count; ++i)
-        reply.add("     %s\r\n", list(variable, i));
-}
-
-void add_float(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
-               const char *readOnly)
-{
-    reply.add("%s=%.2f [%d RANGE%s]\r\n     %.2f\r\n     %.2f\r\n", variable.name.data(),
-              value.number / 100., 2, readOnly, variable.range.minimum / 100.,
-              variable.range.maximum / 100.);
-}
-
-void add_integer(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
-                 const char *readOnly)
-{
-    if (variable.option == OMPASSWORD)
-        reply.add("%s=%s", variable.name.data(), value.number ? "ENABLED" : "DISABLED");
-    else
-        reply.add("%s=%d", variable.name.data(), value.number);
-    PJLrange range = PJLrangeOf(variable);
-    reply.add(" [%d RANGE%s]\r\n     %d\r\n     %d\r\n", 2, readOnly, range.minimum, range.maximum);
-}
-
+// Adds a variable with its current value and what else it could be.
 void add_variable(PJLreply &reply, const PJLvariable &variable)
 {
     PJLvalue value;
     PJLlistValue(variable, value);
+    reply.add("%s%s=", PJLpersonalityPrefix(variable.personality), variable.name.data());
+    PJLaddValue(reply, variable, value);
+
     const char *readOnly = variable.readOnly ? " READONLY" : "";
-    reply.add("%s", PJLpersonalityPrefix(variable.personality));
+    PJLrange range = PJLrangeOf(variable);
     switch (variable.type) {
     case PJLVAR_FLOAT:
-        add_float(reply, variable, value, readOnly);
+        reply.add(" [2 RANGE%s]\r\n     %.2f\r\n     %.2f\r\n", readOnly, range.minimum / 100.,
+                  range.maximum / 100.);
         break;
     case PJLVAR_INTEGER:
-        add_integer(reply, variable, value, readOnly);
+        reply.add(" [2 RANGE%s]\r\n     %d\r\n     %d\r\n", readOnly, range.minimum, range.maximum);
         break;
     case PJLVAR_ENUM:
-        add_enum(reply, variable, value, readOnly);
+        reply.add(" [%d ENUMERATED%s]\r\n", count_choices(variable), readOnly);
+        add_choices(reply, variable, "     ");
         break;
     case PJLVAR_ONOFF:
-        reply.add("%s=%s [2 ENUMERATED%s]\r\n     ON\r\n     OFF\r\n", variable.name.data(),
-                  value.number ? "ON" : "OFF", readOnly);
+        reply.add(" [2 ENUMERATED%s]\r\n     ON\r\n     OFF\r\n", readOnly);
         break;
     case PJLVAR_STRING:
-        reply.add("%s=\"%s\" [STRING]\r\n", variable.name.data(), value.text);
+        reply.add(" [STRING]\r\n");
         break;
     }
 }

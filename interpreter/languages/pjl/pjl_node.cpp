@@ -30,8 +30,8 @@ bool is_blank(char c)
     return c == '\r' || c == '\n' || c == ' ' || c == '\0';
 }
 
-// The result of a step that ends without an event: PJL lines may follow.
-constexpr int ready_for_lines = 0;
+// The result of a step that ends without an event, so that the job goes on.
+constexpr int no_event = 0;
 
 // Maps the forms of the end of input to the event that ends the job.
 int end_of_input(int event)
@@ -62,7 +62,7 @@ class skipper {
 public:
     explicit skipper(STnode *node) : node(node) {}
 
-    // Returns ready_for_lines at what may be the first PJL line, or the event that ends the job.
+    // Returns no_event at what may be the first PJL line, or the event that ends the job.
     int run()
     {
         for (;;) {
@@ -116,7 +116,7 @@ private:
     int end(step last)
     {
         consume(node, last == step::line ? blanks : 0);
-        return last == step::line || has_skipped ? ready_for_lines : int{NODE_EOJ_NORMAL};
+        return last == step::line || has_skipped ? no_event : int{NODE_EOJ_NORMAL};
     }
 
     STnode *node;
@@ -150,7 +150,7 @@ public:
                 unconsumed = 0;
             }
             if (is_complete)
-                return ready_for_lines;
+                return no_event;
         }
     }
 
@@ -170,10 +170,7 @@ private:
 
     std::string_view text() const { return {line.text, static_cast<std::size_t>(line.length)}; }
 
-    bool is_pjl() const
-    {
-        return text().starts_with(PJLmarker) && text().find_first_of(" \t") == PJLmarker.size();
-    }
+    bool is_pjl() const { return text().starts_with("@PJL ") || text().starts_with("@PJL\t"); }
 
     bool may_be_pjl() const
     {
@@ -216,7 +213,7 @@ int PJLProcess(STnode *node)
     int event;
     do {
         event = skipper(node).run();
-        if (event == ready_for_lines)
+        if (event == no_event)
             event = read_and_interpret_lines(node, line);
         inputConsume(node, NODE_CONSUME_RESET);
         if (event == NODE_INPUT_OFFLINE)
@@ -245,10 +242,10 @@ int PJLStart(STnode *node)
     return nodeServe(node, answer_to);
 }
 
-// So many times the time-out that the options have, in ms.
-std::int32_t option_timeout(int times)
+// The time-out that the options have, multiplied by a factor, in ms.
+std::int32_t option_timeout(int factor)
 {
-    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * 1000 * times;
+    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * 1000 * factor;
     return static_cast<std::int32_t>(std::min<std::int64_t>(ms, INT32_MAX));
 }
 

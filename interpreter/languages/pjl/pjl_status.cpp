@@ -42,10 +42,10 @@ struct condition {
 };
 constexpr condition conditions[] = {
     {COVEROPEN, COVERCLOSED, 1u << 0, PJL_COVER_OPEN, false},
-    {PAPERJAM, JAMCLEAR, 1u << 4, PJL_PAPER_JAM, false},
-    {PAPEROUT, PAPERIN, 1u << 8, PJL_PAPER_OUT, false},
-    {TRAY1REMOVE, TRAY1INSERT, 1u << 12, PJL_TRAY1_REMOVED, true},
-    {TRAY2REMOVE, TRAY2INSERT, 1u << 16, PJL_TRAY2_REMOVED, true},
+    {PAPERJAM, JAMCLEAR, 1u << 1, PJL_PAPER_JAM, false},
+    {PAPEROUT, PAPERIN, 1u << 2, PJL_PAPER_OUT, false},
+    {TRAY1REMOVE, TRAY1INSERT, 1u << 3, PJL_TRAY1_REMOVED, true},
+    {TRAY2REMOVE, TRAY2INSERT, 1u << 4, PJL_TRAY2_REMOVED, true},
 };
 
 // `block` is the memory of the text, which is freed when the text has gone; null for a constant.
@@ -339,6 +339,6 @@ int PJLustatusoffCMD(STnode *, int, std::span<PJLtoken>)
 PJLustatusSettings PJLcurrentUstatus()
 {
     static constexpr const char *modes[] = {"OFF", "ON", "VERBOSE"};
-    return {modes[status.device_mode], modes[status.job != nullptr], modes[status.page != nullptr],
+    return {modes[status.device_mode], status.job ? "ON" : "OFF", status.page ? "ON" : "OFF",
             status.period};
 }

@@ -5,18 +5,14 @@
 #include <string>
 
 #include "interpreter/alone/fixture.h"
-#include "interpreter/fonts/symbol_sets/symbol_sets.h"
-#include "interpreter/languages/pcl5/font_numbers.h"
 #include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/pjl/pjl_codes.h"
-#include "interpreter/languages/pjl/pjl_parser.h"
 #include "interpreter/runtime/events/event.h"
 #include "interpreter/runtime/files/fsi.h"
 #include "interpreter/runtime/files/testing_volume.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
-#include "interpreter/runtime/options/option_manager.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include <span>
 #include <string_view>
 
+class PJLreply;
 struct PJLtoken;
 
 enum PJLVarType { PJLVAR_FLOAT, PJLVAR_INTEGER, PJLVAR_ENUM, PJLVAR_ONOFF, PJLVAR_STRING };
@@ -28,9 +29,9 @@ struct PJLaccessor {
     int (*read)(const PJLvariable &variable, PJLlevel level, PJLvalue &value);
     int (*write)(const PJLvariable &variable, PJLlevel level, const PJLtoken &value);
 
-    // The names that an enumerated variable can take, one after the other from position 0; null at
-    // the end.
-    const char *(*list)(const PJLvariable &variable, int position);
+    // One of the names that an enumerated variable can take; null behind the last. Callers ask for
+    // them in order, from position 0.
+    const char *(*choice)(const PJLvariable &variable, int position);
 };
 
 // What a number can be, in hundredths for floats.
@@ -66,6 +67,9 @@ int PJLGetDefault(std::span<PJLtoken> parameters, int personality, const PJLvari
 
 // The value that the variable shows in a listing of all.
 void PJLlistValue(const PJLvariable &variable, PJLvalue &value);
+
+// Adds the value as hosts are told it; of a password only whether there is one.
+void PJLaddValue(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value);
 
 // Make the defaults current; and make the factory values default and current, which a password
 // prevents. Return PJL_OK or PJL_LOCKED.

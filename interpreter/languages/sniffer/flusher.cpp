@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "interpreter/languages/input/exit_language.h"
+#include "interpreter/languages/sniffer/sniffer.h"
 #include "interpreter/runtime/channels/channel.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/job.h"
@@ -12,10 +13,6 @@
 #include "interpreter/runtime/nodes/pipeline.h"
 
 namespace {
-
-// Levels of the trace mask of DBGSNIFFER.
-constexpr std::uint32_t trace_events = 0x40;
-constexpr std::uint32_t trace_scan = 0x80;
 
 constexpr char ps_end_of_job = '\x04';
 
@@ -40,9 +37,12 @@ private:
     UELfinder exit_language;
 };
 
+// For the trace, where FLUSH_ONE_BYTE has the name of FLUSH_PS.
 const char *mode_name(flushMode mode)
 {
-    return mode == FLUSH_PCL ? "pcl" : mode == FLUSH_EOJ ? "flush eoj" : "ps";
+    if (mode == FLUSH_PCL)
+        return "pcl";
+    return mode == FLUSH_EOJ ? "flush eoj" : "ps";
 }
 
 int flush_one_byte(STnode *node, std::uint32_t timeout)
@@ -51,7 +51,7 @@ int flush_one_byte(STnode *node, std::uint32_t timeout)
     int available = inputBlocking(node, &data, timeout);
     if (available < 0)
         return available;
-    DBGprint(DBGSNIFFER, trace_scan, "flusherOnlineOneByte: input %d bytes\n", available);
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnlineOneByte: input %d bytes\n", available);
     inputConsume(node, 1);
     inputConsume(node, NODE_CONSUME_RESET);
     return NODE_EOJ_NORMAL;
@@ -77,20 +77,21 @@ int flusherProcess(STnode *node, STjob *job)
             continue;
         }
         flushMode mode = mode_of(jobGetName(job));
-        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: namePipeline: %s\n", job->namePipeline);
-        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: name: %s\n", jobGetName(job));
-        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s: %s\n", mode_name(mode),
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnline: namePipeline: %s\n",
+                 job->namePipeline);
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnline: name: %s\n", jobGetName(job));
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnline: %s: %s\n", mode_name(mode),
                  jobGetName(job));
         result = mode == FLUSH_ONE_BYTE ? flush_one_byte(node, jobGetInputTimeout(job))
                                         : flusherOnline(node, jobGetInputTimeout(job), mode);
-        DBGprint(DBGSNIFFER, trace_scan,
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT,
                  mode == FLUSH_ONE_BYTE ? "flusherOnlineOneByte: returning %s\n"
                                         : "flusherOnline: returning %s\n",
                  STeventName(result));
         if (result == NODE_INPUT_OFFLINE)
             result = NODE_RUN;
     }
-    DBGprint(DBGSNIFFER, trace_events, "flusherProcess: %s\n", STeventName(result));
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_EVENTS, "flusherProcess: %s\n", STeventName(result));
     return result;
 }
 
@@ -107,12 +108,14 @@ int flusherStart(STnode *node)
 
 int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 {
-    for (end_mark_finder finder(mode);;) {
+    end_mark_finder finder(mode);
+    for (;;) {
         const std::uint8_t *data;
         int available = inputBlocking(node, &data, timeout);
-        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: input %d\n", available);
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnline: input %d\n", available);
         if (available < 0) {
-            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: input %s\n", STeventName(available));
+            DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnline: input %s\n",
+                     STeventName(available));
             inputConsume(node, NODE_CONSUME_RESET);
             return available;
         }
@@ -123,9 +126,10 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
             end_mark = finder.take(data[examined++]);
         inputConsume(node, examined);
         if (end_mark) {
-            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s%s\n", end_mark,
+            DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnline: %s%s\n", end_mark,
                      std::strcmp(end_mark, "uel") ? " eoj" : "");
-            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: consume %s %d\n", end_mark, examined);
+            DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "flusherOnline: consume %s %d\n", end_mark,
+                     examined);
             inputConsume(node, NODE_CONSUME_RESET);
             return NODE_EOJ_NORMAL;
         }

@@ -17,13 +17,7 @@
 
 namespace {
 
-// Levels of the trace mask of DBGSNIFFER.
-constexpr std::uint32_t trace_attempts = 0x4;
-constexpr std::uint32_t trace_best = 0x8;
-constexpr std::uint32_t trace_decision = 0x10;
-constexpr std::uint32_t trace_events = 0x40;
-constexpr std::uint32_t trace_input = 0x80;
-constexpr std::uint32_t trace_jobs = 0x40;  // in the mask of DBGJOBS
+constexpr std::uint32_t trace_jobs = 0x40;  // in the trace mask of DBGJOBS
 
 constexpr std::uint16_t priority = 29;
 
@@ -78,11 +72,11 @@ bool is_allowed(const char *name, int personality)
 
 int sniff_as(const char *name, STnodeSniff sniff, const snifferContext &context, const char **end)
 {
-    DBGprint(DBGSNIFFER, trace_attempts, "snifferProcessData sniff %s :%.*s:\n", name,
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_ATTEMPTS, "snifferProcessData sniff %s :%.*s:\n", name,
              std::min(context.count, 20), context.buffer);
     int result = sniff(context.buffer, context.count, end);
-    DBGprint(DBGSNIFFER, trace_attempts, "snifferProcessData result from %s: %s%dbytes\n", name,
-             snifferResultName(result), static_cast<int>(*end - context.buffer));
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_ATTEMPTS, "snifferProcessData result from %s: %s%dbytes\n",
+             name, snifferResultName(result), static_cast<int>(*end - context.buffer));
     if (!is_result(result)) {
         DBGwarn(DBG, "snifferProcessData unknown result from %s\n", name);
         DBGstop();
@@ -93,14 +87,15 @@ int sniff_as(const char *name, STnodeSniff sniff, const snifferContext &context,
 void trace_best_result(const char *best, int length, bool is_final)
 {
     if (!best)
-        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result%s: %s\n",
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_BEST, "snifferProcessData best result%s: %s\n",
                  is_final ? "" : " so far", "none");
     else if (is_final)
-        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result: %s %s%dbytes\n", best,
-                 snifferResultName(SNIFF_SUCCESS), length);
-    else
-        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result so far %s: %s%dbytes\n",
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_BEST, "snifferProcessData best result: %s %s%dbytes\n",
                  best, snifferResultName(SNIFF_SUCCESS), length);
+    else
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_BEST,
+                 "snifferProcessData best result so far %s: %s%dbytes\n", best,
+                 snifferResultName(SNIFF_SUCCESS), length);
 }
 
 // The language that claims the data earliest. Without one, the default language wins when it is the
@@ -118,7 +113,7 @@ const char *snifferProcessData(const snifferContext &context)
     for (STnodeType *nodeType = nodeTypeNextSniffer(nodeTypeFirst(), &name, &sniff); sniff;
          nodeType = nodeTypeNextSniffer(nodeType, &name, &sniff)) {
         if (!is_allowed(name, context.personality)) {
-            DBGprint(DBGSNIFFER, trace_attempts,
+            DBGprint(DBGSNIFFER, SNIFFER_TRACE_ATTEMPTS,
                      "snifferProcessData sniffing to %s is not allowed\n", name);
             continue;
         }
@@ -137,7 +132,7 @@ const char *snifferProcessData(const snifferContext &context)
     trace_best_result(best, best_end - context.buffer, true);
     if (!best && default_is_unsure && !other_is_unsure)
         best = context.defaultName;
-    DBGprint(DBGSNIFFER, trace_decision, "snifferOnline: snifferProcessData: %s\n",
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_DECISION, "snifferOnline: snifferProcessData: %s\n",
              snifferResultName(best ? SNIFF_SUCCESS : SNIFF_UNKNOWN));
     return best;
 }
@@ -150,11 +145,12 @@ int collect(STnode *node, const STjob *job, snifferContext *context)
         const std::uint8_t *data;
         int available = inputBlocking(node, &data, jobGetInputTimeout(job));
         if (available < 0) {
-            DBGprint(DBGSNIFFER, trace_input, "snifferOnline: input %s\n", STeventName(available));
+            DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "snifferOnline: input %s\n",
+                     STeventName(available));
             return available == NODE_INPUT_TIMEOUT ? NODE_EOJ_NORMAL : available;
         }
         int copied = std::min(available, SNIFF_LENGTH - context->count);
-        DBGprint(DBGSNIFFER, trace_input,
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT,
                  context->count ? "snifferOnline: input again %d/%d\n"
                                 : "snifferOnline: input %d/%d\n",
                  copied, context->count);
@@ -164,7 +160,7 @@ int collect(STnode *node, const STjob *job, snifferContext *context)
         if (context->result)
             return NODE_EOJ_NORMAL;
     }
-    DBGprint(DBGSNIFFER, trace_input,
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT,
              "snifferOnline: no success but SNIFF_LENGTH reached or exceeded\n");
     return NODE_EOJ_NORMAL;
 }
@@ -175,13 +171,13 @@ void decide(const IOchannel *channel, snifferContext *context)
 {
     if (!context->result) {
         context->result = context->defaultName;
-        DBGprint(DBGSNIFFER, trace_decision,
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_DECISION,
                  "snifferOnline: use snGetDefaultInterpreter: %s on %s [%d]\n", context->result,
                  channel->name, channel->bytesConsumed);
     }
     bool is_stuck = last.channel == channel && last.position == channel->bytesConsumed;
     if (is_stuck) {
-        DBGprint(DBGSNIFFER, trace_decision,
+        DBGprint(DBGSNIFFER, SNIFFER_TRACE_DECISION,
                  "snifferOnline: avoid infinite loop: use %s, %d on %s\n", "FLUSHER", last.position,
                  channel->name);
         context->result = "FLUSHER";
@@ -202,12 +198,12 @@ int snifferOnline(STnode *node, STjob *job, snifferContext *context)
         result = collect(node, job, context);
         inputConsume(node, NODE_CONSUME_RESET);
         if (result == NODE_INPUT_OFFLINE) {
-            DBGprint(DBGSNIFFER, trace_input, "snifferOnline %s\n", STeventName(result));
+            DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "snifferOnline %s\n", STeventName(result));
             result = NODE_RUN;
         }
     }
     decide(job->input, context);
-    DBGprint(DBGSNIFFER, trace_input, "snifferOnline returning %s\n", STeventName(result));
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_INPUT, "snifferOnline returning %s\n", STeventName(result));
     return result;
 }
 
@@ -222,11 +218,12 @@ int sniff_job(STnode *node, STjob *job)
     snifferContext context{};
     context.personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);
     context.defaultName = default_name_for(context.personality, input);
-    DBGprint(DBGSNIFFER, trace_events, "sniffer: personality %s\n",
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_EVENTS, "sniffer: personality %s\n",
              OMEnumName(OMPERSONALITY, OMSYSTEM, context.personality));
 
     int result = nodeEndOfJob(snifferOnline(node, job, &context));
-    DBGprint(DBGSNIFFER, trace_events, "sniffer: snifferProcess: %s\n", STeventName(result));
+    DBGprint(DBGSNIFFER, SNIFFER_TRACE_EVENTS, "sniffer: snifferProcess: %s\n",
+             STeventName(result));
     DBGprint(DBGJOBS, trace_jobs, "sniffer: %s, input channel %s\n", context.result, input->name);
     STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
     if (!next) {

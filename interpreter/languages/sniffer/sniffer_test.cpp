@@ -2,13 +2,14 @@
 
 #include "interpreter/languages/sniffer/sniffer.h"
 
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/sniffer/flusher.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/testing_runtime.h"
 
 namespace {
 
-constexpr const char *uel = "\x1b%-12345X";
+const std::string uel{UEL};
 
 std::string taken;  // what the languages read, each behind its name
 
@@ -22,13 +23,13 @@ int take_sentence(STnode *node, STjob *job)
         if (available < 0)
             return nodeEndOfJob(available);
         const auto *end = std::find(data, data + available, '.');
-        bool is_end = end != data + available;
         taken.append(data, end);
-        inputConsume(node, end - data + is_end);
-        if (is_end) {
+        if (end != data + available) {
+            inputConsume(node, end + 1 - data);
             inputConsume(node, NODE_CONSUME_RESET);
             return NODE_EOJ_NORMAL;
         }
+        inputConsume(node, available);
     }
 }
 
@@ -42,11 +43,12 @@ int take_nothing(STnode *node, STjob *)
 template <char letter>
 int sniff_letter(const char *data, int count, const char **end)
 {
-    const char *limit = data + std::min(count, 10);
+    constexpr int sniffed = 10;
+    const char *limit = data + std::min(count, sniffed);
     *end = std::find(data, limit, letter);
     if (*end != limit)
         return SNIFF_SUCCESS;
-    return count < 10 ? SNIFF_UNKNOWN : SNIFF_FAILURE;
+    return count < sniffed ? SNIFF_UNKNOWN : SNIFF_FAILURE;
 }
 
 class Sniffer : public runtime_test {
@@ -85,12 +87,12 @@ TEST_P(SnifferCases, hand_the_data_to_a_language)
 
 INSTANTIATE_TEST_SUITE_P(
     , SnifferCases,
-    testing::Values(
-        sniff_case{"one_language_after_another", "A one.B two.A three.", "A:A oneB:B twoA:A three"},
-        sniff_case{"earliest_claim_wins", "__B__A.", "B:__B__A"},
-        sniff_case{"unclaimed_data_is_dropped_to_its_end",
-                   "0123456789 nobody reads this" + std::string{uel} + "A next.", "A:A next"},
-        sniff_case{"a_language_that_takes_nothing_is_passed_by", "S A.", "STUCK;A: A"}),
+    testing::Values(sniff_case{"one_language_after_another", "A one.B two.A three.",
+                               "A:A oneB:B twoA:A three"},
+                    sniff_case{"earliest_claim_wins", "__B__A.", "B:__B__A"},
+                    sniff_case{"unclaimed_data_is_dropped_to_its_end",
+                               "0123456789 nobody reads this" + uel + "A next.", "A:A next"},
+                    sniff_case{"a_language_that_takes_nothing_is_passed_by", "S A.", "STUCK;A: A"}),
     [](const auto &info) { return info.param.name; });
 
 TEST_F(Sniffer, waits_for_the_bytes_that_a_language_needs)
@@ -129,26 +131,28 @@ struct flush_case {
 
 class Flusher : public Sniffer, public testing::WithParamInterface<flush_case> {};
 
-std::string left;
+flushMode tested_mode;
+std::string left;  // what the flusher didn't drop
 
-template <flushMode mode>
 int flush_then_read(STnode *node, STjob *job)
 {
-    int result = flusherOnline(node, jobGetInputTimeout(job), mode);
+    int result = flusherOnline(node, jobGetInputTimeout(job), tested_mode);
     if (result != NODE_EOJ_NORMAL)
         return result;
     const std::uint8_t *data;
-    for (int count; (count = inputNonBlocking(node, &data)) > 0; inputConsume(node, count))
+    for (;;) {
+        int count = inputNonBlocking(node, &data);
+        if (count <= 0)
+            return NODE_EOJ_NORMAL;
         left.append(data, data + count);
-    return NODE_EOJ_NORMAL;
+        inputConsume(node, count);
+    }
 }
 
 TEST_P(Flusher, ends_behind_the_mark)
 {
-    STnodeTask task = GetParam().mode == FLUSH_PCL  ? test_language<flush_then_read<FLUSH_PCL>>
-                      : GetParam().mode == FLUSH_PS ? test_language<flush_then_read<FLUSH_PS>>
-                                                    : test_language<flush_then_read<FLUSH_EOJ>>;
-    install("F", task, sniff_letter<'F'>);
+    tested_mode = GetParam().mode;
+    install("F", test_language<flush_then_read>, sniff_letter<'F'>);
     for (int size : {1, 3, 4096}) {
         left.clear();
         piece_size = size;
@@ -162,7 +166,7 @@ const std::string tail = "0123456789";
 
 INSTANTIATE_TEST_SUITE_P(
     , Flusher,
-    testing::Values(flush_case{"universal_exit", FLUSH_EOJ, "abc" + std::string{uel} + tail, tail},
+    testing::Values(flush_case{"universal_exit", FLUSH_EOJ, "abc" + uel + tail, tail},
                     flush_case{"reset_of_pcl", FLUSH_PCL,
                                "ab\x1b"
                                "E" +
@@ -176,8 +180,7 @@ INSTANTIATE_TEST_SUITE_P(
                     flush_case{"end_of_postscript", FLUSH_PS, "ab\x04" + tail, tail},
                     flush_case{"almost_a_universal_exit", FLUSH_EOJ,
                                "\x1b%-123\x1b%-12345\x1b%-12345X" + tail, tail},
-                    flush_case{"exit_right_after_an_escape", FLUSH_EOJ,
-                               "\x1b" + std::string{uel} + tail, tail},
+                    flush_case{"exit_right_after_an_escape", FLUSH_EOJ, "\x1b" + uel + tail, tail},
                     flush_case{"no_mark_at_all", FLUSH_PCL, std::string(9000, 'x'), ""}),
     [](const auto &info) { return info.param.name; });
 
