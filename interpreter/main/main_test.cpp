@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "interpreter/alone/fixture.h"
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/render/display_list/builder.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/options/option_manager.h"
@@ -77,12 +78,12 @@ TEST(Juxmain, starts_again_after_an_end)
         EXPECT_EQ(interpreter_run_job("no language knows this").exit_code, 0);
 }
 
-#define UEL "\x1b%-12345X"
+const std::string uel(UEL);
 
-// The jobs, pipelines and nodes that lead to the language take the first requests.
+// The jobs, pipelines and nodes that lead to the language take at least the first nine requests.
 TEST(Juxmain, tells_the_host_of_a_job_that_finds_no_memory_to_start)
 {
-    const std::string job = UEL "@PJL ENTER LANGUAGE=PCLXL\r\n) HP-PCL XL;2;0\n" UEL;
+    const std::string job = uel + "@PJL ENTER LANGUAGE=PCLXL\r\n) HP-PCL XL;2;0\n" + uel;
     constexpr std::uint32_t one = 1, all_further = 1000;
     for (std::uint32_t failures : {one, all_further}) {
         for (std::uint32_t served = 0; served < 9; ++served) {
@@ -110,7 +111,7 @@ class HardJobs : public testing::TestWithParam<hard_job> {};
 
 TEST_P(HardJobs, let_the_next_one_pass)
 {
-    interpreter_run run = interpreter_run_jobs({GetParam().data, UEL "@PJL ECHO next" UEL});
+    interpreter_run run = interpreter_run_jobs({GetParam().data, uel + "@PJL ECHO next" + uel});
     EXPECT_EQ(run.exit_code, 0) << run.console;
     EXPECT_THAT(run.replies, testing::EndsWith("@PJL ECHO next\r\n\f"));
 }
@@ -120,13 +121,13 @@ const std::string large(20000, 'x');
 INSTANTIATE_TEST_SUITE_P(
     , HardJobs,
     testing::Values(
-        hard_job{"pjl_line_longer_than_all_buffers", UEL "@PJL COMMENT " + large + "\r\n" UEL},
-        hard_job{"pjl_line_without_an_end", UEL "@PJL COMMENT " + large},
+        hard_job{"pjl_line_longer_than_all_buffers", uel + "@PJL COMMENT " + large + "\r\n" + uel},
+        hard_job{"pjl_line_without_an_end", uel + "@PJL COMMENT " + large},
         hard_job{"data_for_a_missing_application",
-                 UEL "@PJL ENTER LANGUAGE=BRIVAN\r\n" + large + UEL},
-        hard_job{"pcl_text_without_line_ends", UEL "@PJL ENTER LANGUAGE=PCL\r\n" + large + UEL},
+                 uel + "@PJL ENTER LANGUAGE=BRIVAN\r\n" + large + uel},
+        hard_job{"pcl_text_without_line_ends", uel + "@PJL ENTER LANGUAGE=PCL\r\n" + large + uel},
         hard_job{"missing_personality",
-                 UEL "@PJL DEFAULT PERSONALITY=POSTSCRIPT\r\n" UEL "%!PS\n" + large + UEL},
+                 uel + "@PJL DEFAULT PERSONALITY=POSTSCRIPT\r\n" + uel + "%!PS\n" + large + uel},
         hard_job{"nothing_but_escapes", std::string(20000, '\x1b')},
         hard_job{"end_within_a_universal_exit", "\x1b%-123"}),
     [](const auto &info) { return info.param.name; });

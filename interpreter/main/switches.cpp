@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::uint32_t trace_ignored_switches = 0x4;  // a level of DBGSYSTEM
-constexpr int only_resolution = 600;                   // dots per inch
 
 // -Monst: how large display lists may grow, as a multiple of their rendered bands (builder.h).
 int read_monster(int argc, char *argv[])
@@ -55,16 +54,16 @@ bool check_resolution(const char *text)
     int x = std::atoi(text);
     const char *colon = std::strchr(text, ':');
     if (!colon) {
-        if (x != only_resolution)
+        if (x != OD_RESOLUTION)
             BIOSprintf("Illegal resolution %d DPI rejected\n", x);
         else
             DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupPrint2: X resolution %d\n", x);
-        return x == only_resolution;
+        return x == OD_RESOLUTION;
     }
     int y = std::atoi(colon + 1);
-    if (x != only_resolution || y != only_resolution) {
+    if (x != OD_RESOLUTION || y != OD_RESOLUTION) {
         BIOSprintf("Illegal resolution %dx%d DPI in the (only) resolution build (%dx%d)\n", x, y,
-                   only_resolution, only_resolution);
+                   OD_RESOLUTION, OD_RESOLUTION);
         return false;
     }
     DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupPrint2: %dx%d resolution\n", x, y);
@@ -77,7 +76,9 @@ int startupPrint2(int argc, char *argv[])
     bool is_model_given = false;
     bool is_good = true;
     for (int i = 1; i < argc; ++i) {
-        const char *letter = argv[i] + (argv[i][0] == '-');
+        const char *letter = argv[i];
+        if (*letter == '-')
+            ++letter;
         if (*letter == 'C') {
             is_model_given = true;
             is_good &= set_model(letter + 1);

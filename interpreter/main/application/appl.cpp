@@ -110,12 +110,13 @@ void set_default(Hook &hook, Hook usual)
         hook = usual;
 }
 
-application application_of(STnode *node)
+// `run` stands alone. Without it, `input`, `transform` and `output` come together or not at all.
+void check_hooks(const STapplicationHooks &hooks)
 {
-    application appl{node, nodeTypeGetHooks(node), nullptr};
-    auto &[initialize, deinitialize, abort, terminate, purge, startJob, run, endJob, input,
-           transform, output] = appl.hooks;
-    if (run) {
+    auto input = hooks.input;
+    auto transform = hooks.transform;
+    auto output = hooks.output;
+    if (hooks.run) {
         DBGassert(!input);
         DBGassert(!transform);
         DBGassert(!output);
@@ -125,15 +126,22 @@ application application_of(STnode *node)
     } else {
         DBGassert(!transform && !output);
     }
-    set_default(initialize, appl_initialize);
-    set_default(deinitialize, appl_deinitialize);
-    set_default(abort, appl_abort);
-    set_default(terminate, appl_terminate);
-    set_default(purge, appl_purge);
-    set_default(startJob, appl_start_job);
-    set_default(endJob, appl_end_job);
-    set_default(input, applInput);
-    set_default(output, applOutput);
+}
+
+application application_of(STnode *node)
+{
+    application appl{node, nodeTypeGetHooks(node), nullptr};
+    STapplicationHooks &hooks = appl.hooks;
+    check_hooks(hooks);
+    set_default(hooks.initialize, appl_initialize);
+    set_default(hooks.deinitialize, appl_deinitialize);
+    set_default(hooks.abort, appl_abort);
+    set_default(hooks.terminate, appl_terminate);
+    set_default(hooks.purge, appl_purge);
+    set_default(hooks.startJob, appl_start_job);
+    set_default(hooks.endJob, appl_end_job);
+    set_default(hooks.input, applInput);
+    set_default(hooks.output, applOutput);
     return appl;
 }
 

@@ -9,6 +9,7 @@ namespace {
 
 constexpr double megabyte = 1048576;
 constexpr std::uint32_t megabytes_above = 1500000;  // bytes: smaller totals are shown in KB
+constexpr int only_task = 0;                        // the number of the interpreter's one task
 
 const char *or_none(const char *file)
 {
@@ -33,7 +34,6 @@ const char *BMpool::name() const
     return BuffMgrClassName(static_cast<int>(this - BMmanager.pools));
 }
 
-// The interpreter has one task, whose number is 0.
 void BuffMgrPrintClassDetail(const BMpool &pool, const char *file, int line)
 {
     BIOSprintf("  BuffMgrPrintClassDetail called from %s:%d\n", file, line);
@@ -42,8 +42,8 @@ void BuffMgrPrintClassDetail(const BMpool &pool, const char *file, int line)
         BIOSprintf("    %2d: %s inUse:%d isNew:%d everUsed %d freeOnRel %d allocSize:%6d @ %p "
                    "alloc TID %d %s:%d free TID %d %s:%d\n",
                    i + 1, pool.name(), entry.in_use, entry.is_new, entry.ever_used,
-                   entry.free_on_release, entry.size, entry.buffer, 0, or_none(entry.file),
-                   entry.line, 0, or_none(entry.releaser), entry.released_line);
+                   entry.free_on_release, entry.size, entry.buffer, only_task, or_none(entry.file),
+                   entry.line, only_task, or_none(entry.releaser), entry.released_line);
     }
 }
 

@@ -158,7 +158,8 @@ int BuffMgrAdjustAllocations(PMspace *space)
     int result = BM_OK;
     for (BMpool &pool : BMmanager.pools) {
         int pool_result = adjust_pool(space, pool);
-        result = pool_result == BM_OK ? result : pool_result;
+        if (pool_result != BM_OK)
+            result = pool_result;
         if (result == BM_NO_MEMORY)
             break;
     }

@@ -26,7 +26,7 @@ constexpr int commands_in_a_trace = 1000;
 
 enum method : std::uint8_t {
     unencoded,
-    run_length,  // pairs: how often more, byte
+    run_length,  // pairs: how often a byte is repeated, and the byte
     pack_bits,   // a count of bytes that follow, or of copies of one byte
     delta_row,   // what differs from the row before, the seed
     blank,       // rows without a mark
@@ -128,8 +128,10 @@ bool encode_delta(const std::uint8_t *row, const std::uint8_t *seed, std::size_t
     }
 }
 
-// `gain` ends above 0 when encode_runs(), whose runs are twice as long, may do better.
-bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &output, int &gain)
+// `gain_of_runs` grows by the bytes that encode_runs() may save, as its runs are twice as long, and
+// shrinks by those that it needs more.
+bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &output,
+                      int &gain_of_runs)
 {
     constexpr std::size_t longest = 128;
     for (std::size_t at = 0; at < width;) {
@@ -139,7 +141,8 @@ bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &ou
             std::size_t count = equal_run(next, std::min(left, longest));
             if (!output.put(257 - count) || !output.put(*next))
                 return false;
-            gain += count == longest ? 2 : 0;
+            if (count == longest)
+                gain_of_runs += 2;
             at += count;
             continue;
         }
@@ -149,7 +152,7 @@ bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &ou
             ++count;
         if (!output.put(count - 1) || !output.put(next, count))
             return false;
-        gain -= static_cast<int>(count - 1);
+        gain_of_runs -= static_cast<int>(count - 1);
         at += count;
     }
     return true;
@@ -182,23 +185,24 @@ command cmprchoose_adap(adaptive_area &area, const std::uint8_t *row, const std:
             return {blank, rows, nullptr, 0};
     command best{unencoded, 1, row, width};
     std::uint8_t *free = area.rows[0];
-    auto keep_if_shorter = [&](method how, bool shorter, const row_output &output) {
-        if (!shorter)
-            return;
+    auto keep = [&](method how, const row_output &output) {
         best = {how, 1, free, output.size()};
         free = free == area.rows[0] ? area.rows[1] : area.rows[0];
     };
     row_output delta(free, width);
-    keep_if_shorter(delta_row, encode_delta(row, seed ? seed : blank_row, width, delta), delta);
+    if (encode_delta(row, seed ? seed : blank_row, width, delta))
+        keep(delta_row, delta);
     // The seed lies right above the row, so bytes stay equal for as long as rows repeat.
     if (best.size == 0)
         return {duplicate, equal_bytes(row, seed, width * rows_left) / width, nullptr, 0};
     int gain_of_runs = 0;
     row_output packed(free, best.size);
-    keep_if_shorter(pack_bits, encode_pack_bits(row, width, packed, gain_of_runs), packed);
+    if (encode_pack_bits(row, width, packed, gain_of_runs))
+        keep(pack_bits, packed);
     if (gain_of_runs > 0) {
         row_output pairs(free, best.size);
-        keep_if_shorter(run_length, encode_runs(row, width, pairs), pairs);
+        if (encode_runs(row, width, pairs))
+            keep(run_length, pairs);
     }
     return best;
 }
@@ -227,13 +231,15 @@ void univsquash_adap(adaptive_area &area, const DLsurfaceData &plane, plane_outp
     const std::uint8_t *seed = nullptr;
     for (std::size_t left = plane.height; left > 0;) {
         command next = cmprchoose_adap(area, row, seed, width, left);
-        std::size_t parameter = next.how < blank ? next.size : next.rows;
+        bool counts_rows = next.how == blank || next.how == duplicate;
+        std::size_t parameter = counts_rows ? next.rows : next.size;
         const std::uint8_t header[header_bytes] = {
             static_cast<std::uint8_t>(next.how << 4 | parameter >> 16),
             static_cast<std::uint8_t>(parameter >> 8), static_cast<std::uint8_t>(parameter)};
         row += next.rows * width;
         left -= next.rows;
         seed = next.how == blank ? nullptr : row - width;
+        // The seed is still needed for the next row.
         std::size_t consumed = (seed ? seed : row) - static_cast<const std::uint8_t *>(plane.data);
         output.put(header, sizeof header, consumed);
         if (next.size > 0)
@@ -285,11 +291,13 @@ bool expand_delta(std::span<const std::uint8_t> bytes, std::span<std::uint8_t> r
         std::size_t count = (bytes[0] >> 5) + 1;
         std::size_t offset = bytes[0] & 31;
         bytes = bytes.subspan(1);
-        for (bool more = offset == 31; more; bytes = bytes.subspan(1)) {
+        bool more = offset == 31;
+        while (more) {
             if (bytes.empty())
                 return false;
             offset += bytes[0];
             more = bytes[0] == 255;
+            bytes = bytes.subspan(1);
         }
         if (count > bytes.size() || offset + count > row.size())
             return false;
@@ -321,7 +329,12 @@ public:
         return true;
     }
 
-    bool at_end() { return piece.empty() && (piece = pieces.next()).empty(); }
+    bool at_end()
+    {
+        if (piece.empty())
+            piece = pieces.next();
+        return piece.empty();
+    }
 
 private:
     DLpieces pieces;

@@ -34,6 +34,7 @@ int cmprprolog()
         CMPRCompressor *(*create)();
         const char *name;
     } standard[] = {
+        // in the order of CMPRstandardCompressor
         {CMPRLZWCompressorCreate, "CMPRLZWCompressorCreate"},
         {CMPRAdaptiveCompressorCreate, "CMPRAdaptiveCompressorCreate"},
         {CMPRCompressorCreateRealloc, "CMPRCompressorCreateRealloc"},

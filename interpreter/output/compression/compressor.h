@@ -24,7 +24,7 @@ struct CMPRCompressor : RefCountObject {
     const char *name;
 };
 
-// A list ends at its first null. It has room for 8 compressors.
+// A list ends at its first null.
 constexpr int CMPR_LIST_DIM = 8;
 using CMPRcompressorList = CMPRCompressor * [CMPR_LIST_DIM + 1];
 
@@ -32,7 +32,10 @@ using CMPRcompressorList = CMPRCompressor * [CMPR_LIST_DIM + 1];
 int cmprprolog();
 void cmprepilog();
 
-// Appends the standard compressors to a list, with a reference to each: LZW, Adaptive, Defragment.
+// The places of the standard compressors in a list that has no others.
+enum CMPRstandardCompressor { CMPR_LZW, CMPR_ADAPTIVE, CMPR_DEFRAGMENT };
+
+// Appends the standard compressors to a list, with a reference to each.
 void CMPRGetStandardCompressors(CMPRcompressorList &compressors);
 
 // These neither take nor drop a reference.

@@ -4,6 +4,7 @@
 #include <zlib.h>
 
 #include <cstring>
+#include <iterator>
 #include <vector>
 
 #include "interpreter/output/compression/compressor.h"
@@ -56,8 +57,11 @@ bytes halftone()
 }
 
 // The argument of each benchmark is an index of these.
-bytes (*const pictures[])() = {white, text, halftone};
-const char *const names[] = {"white", "text", "halftone"};
+constexpr struct {
+    const char *name;
+    bytes (*draw)();
+} pictures[] = {{"white", white}, {"text", text}, {"halftone", halftone}};
+constexpr int last_picture = std::size(pictures) - 1;
 
 DLallocator allocator = {
     {.refCount = 1, .release = nullptr},
@@ -71,8 +75,6 @@ DLallocator allocator = {
     nullptr,   // compact
     nullptr};  // space
 DLallocator *const allocators[] = {&allocator, nullptr};
-
-enum { lzw, adaptive };  // places in the list of the standard compressors
 
 // The standard compressors in a pool of their own.
 struct bench {
@@ -96,13 +98,13 @@ void report(benchmark::State &state, std::size_t compressed)
 {
     state.SetBytesProcessed(state.iterations() * width * height);
     state.counters["ratio"] = double(width * height) / compressed;
-    state.SetLabel(names[state.range(0)]);
+    state.SetLabel(pictures[state.range(0)].name);
 }
 
 void compress(benchmark::State &state, int which)
 {
     bench world;
-    bytes pixels = pictures[state.range(0)]();
+    bytes pixels = pictures[state.range(0)].draw();
     bytes copy(pixels.size());
     std::size_t size = 0;
     for (auto _ : state) {
@@ -117,7 +119,7 @@ void compress(benchmark::State &state, int which)
 void expand(benchmark::State &state, int which)
 {
     bench world;
-    bytes pixels = pictures[state.range(0)]();
+    bytes pixels = pictures[state.range(0)].draw();
     bytes output(pixels.size());
     DLsurfaceData plane = world.plane(pixels);
     CMPRCompressSurfaceData(world.compressors[which], colorFormatK1, &plane, 1, allocators, 1);
@@ -129,39 +131,39 @@ void expand(benchmark::State &state, int which)
 
 void lzw_compress(benchmark::State &state)
 {
-    compress(state, lzw);
+    compress(state, CMPR_LZW);
 }
 void lzw_expand(benchmark::State &state)
 {
-    expand(state, lzw);
+    expand(state, CMPR_LZW);
 }
 void adaptive_compress(benchmark::State &state)
 {
-    compress(state, adaptive);
+    compress(state, CMPR_ADAPTIVE);
 }
 void adaptive_expand(benchmark::State &state)
 {
-    expand(state, adaptive);
+    expand(state, CMPR_ADAPTIVE);
 }
 
 void zlib_compress(benchmark::State &state)
 {
-    bytes pixels = pictures[state.range(0)]();
+    bytes pixels = pictures[state.range(0)].draw();
     bytes output(pixels.size() * 2);
     uLongf size = 0;
     for (auto _ : state) {
         size = output.size();
-        compress2(output.data(), &size, pixels.data(), pixels.size(), 1);
+        compress2(output.data(), &size, pixels.data(), pixels.size(), Z_BEST_SPEED);
     }
     report(state, size);
 }
 
 void zlib_expand(benchmark::State &state)
 {
-    bytes pixels = pictures[state.range(0)]();
+    bytes pixels = pictures[state.range(0)].draw();
     bytes packed(pixels.size() * 2);
     uLongf packed_size = packed.size();
-    compress2(packed.data(), &packed_size, pixels.data(), pixels.size(), 1);
+    compress2(packed.data(), &packed_size, pixels.data(), pixels.size(), Z_BEST_SPEED);
     for (auto _ : state) {
         uLongf size = pixels.size();
         uncompress(pixels.data(), &size, packed.data(), packed_size);
@@ -169,11 +171,11 @@ void zlib_expand(benchmark::State &state)
     report(state, packed_size);
 }
 
-BENCHMARK(lzw_compress)->DenseRange(0, 2);
-BENCHMARK(adaptive_compress)->DenseRange(0, 2);
-BENCHMARK(zlib_compress)->DenseRange(0, 2);
-BENCHMARK(lzw_expand)->DenseRange(0, 2);
-BENCHMARK(adaptive_expand)->DenseRange(0, 2);
-BENCHMARK(zlib_expand)->DenseRange(0, 2);
+BENCHMARK(lzw_compress)->DenseRange(0, last_picture);
+BENCHMARK(adaptive_compress)->DenseRange(0, last_picture);
+BENCHMARK(zlib_compress)->DenseRange(0, last_picture);
+BENCHMARK(lzw_expand)->DenseRange(0, last_picture);
+BENCHMARK(adaptive_expand)->DenseRange(0, last_picture);
+BENCHMARK(zlib_expand)->DenseRange(0, last_picture);
 
 }  // namespace

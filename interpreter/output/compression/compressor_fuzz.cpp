@@ -56,11 +56,14 @@ std::vector<std::uint8_t> stretch(const std::uint8_t *data, std::size_t size)
     constexpr std::size_t enough = 60000;
     std::vector<std::uint8_t> pixels;
     unsigned noise = 1;
-    for (; size >= 3 && pixels.size() < enough; data += 3, size -= 3)
-        for (int i = 0; i < data[0] * (data[0] & 1 ? 16 : 1); ++i) {
+    for (; size >= 3 && pixels.size() < enough; data += 3, size -= 3) {
+        bool is_odd = data[0] % 2 != 0;
+        int count = is_odd ? 16 * data[0] : data[0];
+        for (int i = 0; i < count; ++i) {
             noise = noise * 1103515245 + 12345;
             pixels.push_back(data[1] ^ (noise >> 16 & data[2]));
         }
+    }
     return pixels;
 }
 
@@ -110,11 +113,13 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
 {
     if (size < 4)
         return 0;
-    CMPRCompressor *compressor = compressors()[data[0] & 1];  // LZW or Adaptive
+    CMPRCompressor *compressor = compressors()[data[0] & 1 ? CMPR_ADAPTIVE : CMPR_LZW];
+    bool only_expand = data[0] & 2;
+    bool may_replace = data[0] & 4;
     int width = 3 + data[1] * 7;
-    if (data[0] & 2)
+    if (only_expand)
         expand_anything(compressor, data + 3, size - 3, width, data[2] + 1);
     else
-        round_trip(compressor, stretch(data + 3, size - 3), width, data[0] & 4);
+        round_trip(compressor, stretch(data + 3, size - 3), width, may_replace);
     return 0;
 }

@@ -1,3 +1,5 @@
+// Planes that are compressed and expanded, and which compressor gets which plane.
+
 #include "interpreter/output/compression/compressor.h"
 
 #include <gmock/gmock.h>
@@ -128,8 +130,6 @@ bytes noise_above_white(int width, int height)
     return rows;
 }
 
-enum { lzw, adaptive, defragment };  // places in the list of the standard compressors
-
 class Compressors : public testing::Test {
 public:
     Compressors() : pool(4 << 20)
@@ -150,7 +150,7 @@ public:
         bitfieldEpilog();
     }
 
-    DLsurfaceData plane_of(const bytes &pixels, int width, DLallocator *allocator = &flat)
+    DLsurfaceData plane_of(bytes pixels, int width, DLallocator *allocator = &flat)
     {
         DLsurfaceData plane{};
         plane.widthBytes = width;
@@ -159,8 +159,7 @@ public:
         plane.plane = planeK;
         plane.allocator = allocator;
         plane.data = allocator->alloc(allocator, pixels.size(), "", 0);
-        DLAllocatorCopy(nullptr, const_cast<std::uint8_t *>(pixels.data()), allocator, plane.data,
-                        pixels.size());
+        DLAllocatorCopy(nullptr, pixels.data(), allocator, plane.data, pixels.size());
         return plane;
     }
 
@@ -205,10 +204,10 @@ class Pictures : public Compressors, public testing::WithParamInterface<picture>
 TEST_P(Pictures, come_back_as_they_were)
 {
     const auto &[name, pixels, width] = GetParam();
-    for (int which : {lzw, adaptive})
+    for (int which : {CMPR_LZW, CMPR_ADAPTIVE})
         for (DLallocator *allocator : {&flat, &chained})
             for (bool may_replace : {true, false}) {
-                if (which == adaptive && allocator == &chained)
+                if (which == CMPR_ADAPTIVE && allocator == &chained)
                     continue;  // it reads planes in one piece only
                 DLsurfaceData plane = plane_of(pixels, width, allocator);
                 void *original = plane.data;
@@ -236,7 +235,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_F(Compressors, leave_planes_that_do_not_shrink)
 {
     for (const bytes &pixels : {bytes{1, 2, 3}, random_bytes(60000, 256)})
-        for (int which : {lzw, adaptive}) {
+        for (int which : {CMPR_LZW, CMPR_ADAPTIVE}) {
             DLsurfaceData plane = plane_of(pixels, 3);
             void *data = plane.data;
             EXPECT_EQ(compress(which, plane), 0);
@@ -296,20 +295,21 @@ INSTANTIATE_TEST_SUITE_P(
     Known, Formats,
     testing::Values(
         code_case{"lzw",
-                  lzw,
+                  CMPR_LZW,
                   {0x41, 0x42, 0x41, 0x42, 0x41, 0x42, 0x41, 0x42, 0x41, 0x42},
                   10,
                   // in 9 bits each: 256 (start) 65 66 258 260 259 66 257 (end)
                   {0x80, 0x10, 0x48, 0x50, 0x28, 0x24, 0x0C, 0x85, 0x01}},
         // 100 blank rows
-        code_case{"blank", adaptive, bytes(3000), 30, {0x40, 0, 100}},
+        code_case{"blank", CMPR_ADAPTIVE, bytes(3000), 30, {0x40, 0, 100}},
         // 2 bytes of pack bits: 30 times 5; 9 duplicate rows
-        code_case{"equal_rows", adaptive, bytes(300, 5), 30, {0x20, 0, 2, 0xE3, 5, 0x50, 0, 9}},
+        code_case{
+            "equal_rows", CMPR_ADAPTIVE, bytes(300, 5), 30, {0x20, 0, 2, 0xE3, 5, 0x50, 0, 9}},
         // 3 bytes of delta row: 1 byte at offset 31 + 9
-        code_case{"delta", adaptive, changed_at(40), 100,
+        code_case{"delta", CMPR_ADAPTIVE, changed_at(40), 100,
                   unencoded_then({0x30, 0, 3, 0x1F, 9, 0xAA})},
         // 6 bytes of run lengths: 256 and 44 times 7, 200 times 9
-        code_case{"runs", adaptive, two_runs(), 500, {0x10, 0, 6, 255, 7, 43, 7, 199, 9}}),
+        code_case{"runs", CMPR_ADAPTIVE, two_runs(), 500, {0x10, 0, 6, 255, 7, 43, 7, 199, 9}}),
     [](const auto &info) { return info.param.name; });
 
 // The codes after the table is full, and widths that change with the last code.
@@ -319,7 +319,7 @@ TEST_F(Compressors, keep_their_place_when_the_table_fills)
     for (std::size_t size = 3500; size < noise.size(); size += 7) {
         bytes pixels(noise.begin(), noise.begin() + size);
         DLsurfaceData plane = plane_of(pixels, 1);
-        ASSERT_GT(compress(lzw, plane), 0);
+        ASSERT_GT(compress(CMPR_LZW, plane), 0);
         ASSERT_EQ(expand(plane), pixels) << size;
         bitfieldFree(plane.data);
     }
@@ -361,9 +361,9 @@ TEST_F(Compressors, move_small_planes)
     void *gap = bitfieldMalloc(2000);
     bytes pixels = random_bytes(500, 256);
     DLsurfaceData plane = plane_of(pixels, 50);
-    EXPECT_EQ(compress(defragment, plane, false), 0);
+    EXPECT_EQ(compress(CMPR_DEFRAGMENT, plane, false), 0);
     bitfieldFree(gap);
-    EXPECT_EQ(compress(defragment, plane), 500);
+    EXPECT_EQ(compress(CMPR_DEFRAGMENT, plane), 500);
     EXPECT_EQ(plane.data, gap);
     EXPECT_EQ(expand(plane), pixels);
     bitfieldFree(plane.data);
@@ -379,14 +379,14 @@ TEST_F(Compressors, refuse_to_run_within_themselves)
     DLallocator greedy = flat;
     greedy.alloc = [](DLallocator *, std::size_t size, const char *, int) {
         DLsurfaceData other = self->plane_of(bytes(1000), 10);
-        inner = self->compress(lzw, other);
+        inner = self->compress(CMPR_LZW, other);
         bitfieldFree(other.data);
         return bitfieldMalloc(size);
     };
     allocators[0] = &greedy;
     DLsurfaceData plane = plane_of(bytes(1000), 10);
     void *original = plane.data;
-    EXPECT_GT(compress(lzw, plane, false), 0);
+    EXPECT_GT(compress(CMPR_LZW, plane, false), 0);
     EXPECT_EQ(inner, 0);
     bitfieldFree(original);
     bitfieldFree(plane.data);
@@ -395,7 +395,7 @@ TEST_F(Compressors, refuse_to_run_within_themselves)
 TEST_F(Compressors, report_damaged_planes)
 {
     bytes pixels = text_rows(100, 50);
-    for (int which : {lzw, adaptive}) {
+    for (int which : {CMPR_LZW, CMPR_ADAPTIVE}) {
         DLsurfaceData plane = plane_of(pixels, 100);
         ASSERT_GT(compress(which, plane), 0);
         static_cast<std::uint8_t *>(plane.data)[0] ^= 0x7F;

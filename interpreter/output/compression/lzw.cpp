@@ -24,8 +24,8 @@ constexpr std::uint32_t first_string = 258;
 constexpr std::uint32_t max_codes = 4096;
 constexpr int first_width = 9;
 
-// Codes by keys of 20 bits. A place holds key * max_codes + code, so its remainder is the code.
-// There are twice as many places as codes.
+// Codes by keys of 20 bits. A place holds key * max_codes + code. There are twice as many places as
+// codes.
 class code_table {
 public:
     // The place of a key, which is 0 as long as the key has no code.
@@ -39,8 +39,10 @@ public:
 
     static void set(std::uint32_t &place, std::uint32_t key, std::uint32_t code)
     {
-        place = key * max_codes | code;
+        place = key * max_codes + code;
     }
+
+    static std::uint32_t code_in(std::uint32_t place) { return place % max_codes; }
 
     void clear() { std::memset(places, 0, sizeof places); }
 
@@ -90,7 +92,7 @@ struct string_table {
         std::size_t most = std::min<std::size_t>(end - from, longest_run[byte].length - 1);
         std::size_t more = equal_run(from - 1, most + 1) - 1;
         from += more;
-        return more == 0 ? byte : runs.find(key(more + 1, byte)) % max_codes;
+        return more == 0 ? byte : code_table::code_in(runs.find(key(more + 1, byte)));
     }
 };
 
@@ -170,7 +172,7 @@ void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
             }
             std::uint32_t &longer = table.strings.find(table.key(string, byte));
             if (longer != 0) {
-                string = longer % max_codes;
+                string = code_table::code_in(longer);
                 continue;
             }
             // The byte in hand is read again, to see whether it begins a run.
@@ -193,7 +195,8 @@ void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
     }
     if (string != none) {
         codes.put(string, width, consumed);
-        width = code_width(++table.next);  // the decoder counts a string after every code
+        ++table.next;  // the decoder counts a string after every code
+        width = code_width(table.next);
         if (table.next == max_codes) {
             codes.put(clear_code, width, consumed);
             width = first_width;
@@ -214,7 +217,9 @@ public:
     std::uint32_t get(int width)
     {
         while (count < width) {
-            if (piece.empty() && (piece = pieces.next()).empty())
+            if (piece.empty())
+                piece = pieces.next();
+            if (piece.empty())
                 return end_code;
             bits = bits << 8 | piece.front();
             piece = piece.subspan(1);

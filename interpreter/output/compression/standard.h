@@ -8,7 +8,7 @@
 // Null when memory is short.
 CMPRCompressor *CMPRLZWCompressorCreate();
 CMPRCompressor *CMPRAdaptiveCompressorCreate();
-CMPRCompressor *CMPRCompressorCreateRealloc();  // "Defragment"
+CMPRCompressor *CMPRCompressorCreateRealloc();  // only moves planes, to lower addresses
 
 // Frees a compressor that bitfieldNew() made.
 void CMPRCompressorDestroy(RefCountObject *compressor, const char *file, int line);
@@ -36,5 +36,5 @@ public:
     explicit operator bool() const { return flag != nullptr; }
 
 private:
-    bool *flag;
+    bool *flag;  // the area's, or null when another call has the area
 };

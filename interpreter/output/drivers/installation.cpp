@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int resolution = 600;
-
 struct driver_row {
     int driver;
     const char *name;
@@ -33,8 +31,7 @@ void PDIprintDriverHelp()
     for (const driver_row &row : drivers)
         BIOSprintf(" %s%c", row.name, &row == std::end(drivers) - 1 ? '\n' : ',');
     BIOSprintf(" -O<driver>      output driver selection:\n");
-    BIOSprintf(" -ON or -On        Null output%s\n",
-               drivers[0].driver == OD_NULL ? " (default)" : "");
+    BIOSprintf(" -ON or -On        Null output\n");
     BIOSprintf("\n");
 }
 
@@ -112,6 +109,6 @@ void simulatedDevicesList()
         if (model->option != RENDER_NONE)
             BIOSprintf(" -C%-13s %s\n", model->name, model->description);
     BIOSprintf("\nalso: duplexing (-osOMSYSTEM:OMDUPLEX=TRUE)\n");
-    BIOSprintf("fixed resolution (%dx%d dpi); -R options will be ignored\n\n", resolution,
-               resolution);
+    BIOSprintf("fixed resolution (%dx%d dpi); -R options will be ignored\n\n", OD_RESOLUTION,
+               OD_RESOLUTION);
 }

@@ -20,7 +20,8 @@ struct ODconfig {
     std::uint32_t reserved2;
 };
 
-constexpr int ENG_K_PLANE = 0;  // the only plane of a page
+constexpr int ENG_K_PLANE = 0;      // the only plane of a page
+constexpr int OD_RESOLUTION = 600;  // dots per inch, of every page
 
 // Bits of devMask. The first four are for bits a pixel.
 constexpr std::uint32_t ONE_BIT_ABLE = 0x1;

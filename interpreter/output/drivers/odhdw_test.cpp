@@ -188,8 +188,7 @@ TEST_F(NullDriver, counts_its_pages)
 TEST_F(NullDriver, traces_pages_and_bands)
 {
     ODenvironment environment{OD_NULL};
-    constexpr std::uint32_t trace_pages = 0x40, trace_bands = 0x80;
-    DBGsetMask(DBGENGINE, trace_pages | trace_bands);
+    DBGsetMask(DBGENGINE, NULL_TRACE_PAGES | NULL_TRACE_BANDS);
     nullDriverOps.startup(&environment);
     print_page(2);
     EXPECT_THAT(console, HasSubstr("null driver printing page 1 on LETTER (TRAY1), "
