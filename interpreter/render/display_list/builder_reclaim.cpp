@@ -27,7 +27,7 @@ std::uint32_t DLCompressSurfaces(DLsurface &surface, std::uint32_t bandBytes, in
         std::uint32_t size = plane.currentSize;
         std::uint32_t limit = plane.plane == planeMask ? bandBytes / bandDepth : bandBytes;
         if (size <= limit && !shares_data(surface, plane) &&
-            DLCompressPlane(surface.colorFormat, &plane, false))
+            DLCompressPlane(surface.colorFormat, &plane))
             gained += size - plane.currentSize;
     }
     return gained;
@@ -120,8 +120,10 @@ DLresult DLbuildContext::defragment()
         return DL_COMPRESSFAIL;
     int moves = 0;
     for (DLblock **link = &firstBlock; *link; link = &(*link)->next) {
-        if (void *lower = allocate_below(*link, sizeof(DLblock))) {
-            DLAllocatorFree(std::exchange(*link, new (lower) DLblock(**link)));
+        DLblock *block = *link;
+        if (void *lower = allocate_below(block, sizeof *block)) {
+            *link = new (lower) DLblock(*block);
+            DLAllocatorFree(block);
             ++moves;
         }
         currentBlock = *link;

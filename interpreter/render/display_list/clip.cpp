@@ -57,7 +57,7 @@ RefPtr<DLclip> DLClipCreateMasked(PMspace *space, const DLbox &box)
     if (!clip || box.empty())
         return clip;
     clip->widthBytes = mask_words(box) * sizeof *clip->mask;
-    std::size_t size = std::size_t{1} * box.height() * clip->widthBytes;
+    std::size_t size = static_cast<std::size_t>(box.height()) * clip->widthBytes;
     clip->mask = static_cast<std::uint32_t *>(DLAllocatorAlloc(space, size, DLALLOC_LIST));
     if (!clip->mask)
         return nullptr;

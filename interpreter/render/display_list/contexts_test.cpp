@@ -46,7 +46,7 @@ TEST_F(Contexts, hatch_spans_merge_only_where_they_touch_in_one_row)
 {
     RefPtr<DLcontext> hatch = hatch_with(1);
     hatch->DrawXLine(3, 0, 9);
-    hatch->DrawXLine(13, 10, 19);
+    hatch->DrawXLine(13, 10, 19);  // with 10 rows, in the same chain as row 3
     hatch->DrawXLine(3, 10, 19);
     hatch->DrawXLine(3, 21, 29);
     EXPECT_THAT(spans_of(hatch), ElementsAre(FieldsAre(3, 0, 19, 0), FieldsAre(13, 10, 19, 0),
@@ -98,8 +98,9 @@ TEST_F(Contexts, a_list_takes_a_trapezon_of_any_height)
     ASSERT_EQ(list->DrawTrapezon(tall), DL_SUCCESS);
     pixel_model replayed(colorFormatK1, {600, 4990, 640, 5010}),
         direct(colorFormatK1, replayed.pixels.box);
-    replayed.SetRop(0);
-    direct.SetRop(0);
+    constexpr std::uint8_t rop_black = 0;
+    replayed.SetRop(rop_black);
+    direct.SetRop(rop_black);
     list->DLReplay(replayed);
     direct.DrawTrapezon(tall);
     EXPECT_THAT(direct.pixels.levels, testing::Contains(1));
@@ -109,7 +110,7 @@ TEST_F(Contexts, a_list_takes_a_trapezon_of_any_height)
 TEST_F(Contexts, colour_queries_name_the_format_that_the_device_wants)
 {
     constexpr DLcolorFormat cmyk8 = colorFormat(4, 8);
-    constexpr DLcolorFormat mixed = COLORFORMAT_INTERLEAVED;
+    constexpr DLcolorFormat interleaved = COLORFORMAT_INTERLEAVED;
     constexpr struct {
         DLquery code;
         DLcolorFormat device, given, wanted;
@@ -120,8 +121,8 @@ TEST_F(Contexts, colour_queries_name_the_format_that_the_device_wants)
         {DLQUERY_PATCH_COLORFORMAT, cmyk8, colorFormat(4, 1), colorFormat(4, 1)},
         {DLQUERY_PATTERN_COLORFORMAT, colorFormatK2, colorFormatK8, colorFormatK8, DL_UNCHANGED},
         {DLQUERY_PATTERN_COLORFORMAT, colorFormatK2, colorFormatK1, colorFormatK8},
-        {DLQUERY_PATTERN_COLORFORMAT, colorFormat(3, 8, mixed, 24), 0,
-         colorFormat(3, 8, mixed, 32)},
+        {DLQUERY_PATTERN_COLORFORMAT, colorFormat(3, 8, interleaved, 24), 0,
+         colorFormat(3, 8, interleaved, 32)},
         {DLQUERY_PATTERN_COLORFORMAT, colorFormatIllegal, 0, 0, DL_INVALIDPARAM},
     };
     for (auto [code, device, format, wanted, result] : cases) {

@@ -55,11 +55,11 @@ struct DLtrapezonEntry {
     std::int16_t y, xLeft, xRight, height, dxLeft, dxRight;
 };
 
-// The opcodes of trapezons follow each other: none, left, right, both.
 constexpr DLopcode DLtrapezonOpcode(const DLtrapezon &trapezon)
 {
-    return static_cast<DLopcode>(DLOP_DRAW_TRAPEZON + (trapezon.leftBits ? 1 : 0) +
-                                 (trapezon.rightBits ? 2 : 0));
+    if (trapezon.leftBits)
+        return trapezon.rightBits ? DLOP_DRAW_TRAPEZON_LR : DLOP_DRAW_TRAPEZON_L;
+    return trapezon.rightBits ? DLOP_DRAW_TRAPEZON_R : DLOP_DRAW_TRAPEZON;
 }
 
 struct DLentry {
@@ -87,8 +87,9 @@ struct DLentry {
     {
         if (opcode == DLOP_SET_SCREEN)
             return static_cast<int>((length - sizeof *this) / sizeof(DLreference));
-        return opcode == DLOP_CLIP_PUSH || opcode == DLOP_DRAW_CHARACTER ||
-               opcode == DLOP_DRAW_PATCH || opcode == DLOP_SET_FILL_PATTERN;
+        bool has_object = opcode == DLOP_CLIP_PUSH || opcode == DLOP_DRAW_CHARACTER ||
+                          opcode == DLOP_DRAW_PATCH || opcode == DLOP_SET_FILL_PATTERN;
+        return has_object ? 1 : 0;
     }
 
     template <class T>
@@ -117,7 +118,7 @@ struct DLentry {
 };
 
 struct DLblock {
-    // With the allocator's own header, a block fills 11 of the allocator's units exactly.
+    // With the allocator's own header, the record fills 11 units of 64 bytes exactly.
     static constexpr std::uint32_t capacity = 676;
 
     DLentry *entryAt(std::uint32_t offset) { return reinterpret_cast<DLentry *>(entries + offset); }

@@ -139,13 +139,13 @@ bool hatch_context::record(int row, int x1, int x2)
         return true;
 
     int &latest = latest_of_row[DLfloorMod(row, rows)];
-    DLhatchSpan *touched = nullptr;
+    DLhatchSpan *earliest_touched = nullptr;
     for (int i = latest; i != no_span; i = earlier[i])
         if (spans[i].row == row && spans[i].x2 >= x1 - 1 && spans[i].x1 <= x2 + 1)
-            touched = &spans[i];
-    if (touched) {
-        touched->x1 = std::min(touched->x1, x1);
-        touched->x2 = std::max(touched->x2, x2);
+            earliest_touched = &spans[i];
+    if (earliest_touched) {
+        earliest_touched->x1 = std::min(earliest_touched->x1, x1);
+        earliest_touched->x2 = std::max(earliest_touched->x2, x2);
         return true;
     }
     if (count == capacity && !grow())

@@ -16,9 +16,13 @@ struct statistic {
 statistic recolored{"Rectangle", "DC"};
 statistic identical{"Rectangle", "I"};
 
-// By whether the right edge is the slanted one.
-statistic covered[] = {{"TrapezonL", "CO"}, {"TrapezonR", "CO"}};
-statistic narrowed[] = {{"TrapezonL", "PO"}, {"TrapezonR", "PO"}};
+struct trapezon_statistics {
+    statistic slants_left;
+    statistic slants_right;
+};
+
+trapezon_statistics covered{{"TrapezonL", "CO"}, {"TrapezonR", "CO"}};
+trapezon_statistics narrowed{{"TrapezonL", "PO"}, {"TrapezonR", "PO"}};
 
 void count_event(statistic &events, int width, int height)
 {
@@ -51,9 +55,10 @@ DLresult DLbuildContext::DLBuildOptimizeRectangle(const DLbox &box, bool fillCha
     if (!lastEntry || lastEntry->opcode != DLOP_DRAW_RECTANGLE)
         return DL_NO_OPTIMIZATION;
     auto recorded = lastEntry->get<DLrectangleEntry>();
-    if (recorded.x1 != box.xMin || recorded.x2 != box.xMax ||
-        std::max<int>(recorded.y1, box.yMin) > bandTop ||
-        std::min<int>(recorded.y2, box.yMax) < bandBottom || DLtracing(DLTRACE_NO_OPTIMIZATION))
+    bool both_span_band = std::max<int>(recorded.y1, box.yMin) <= bandTop &&
+                          std::min<int>(recorded.y2, box.yMax) >= bandBottom;
+    if (recorded.x1 != box.xMin || recorded.x2 != box.xMax || !both_span_band ||
+        DLtracing(DLTRACE_NO_OPTIMIZATION))
         return DL_NO_OPTIMIZATION;
 
     bool colorOnly = fillChanges && previousEntry && previousEntry->opcode == DLOP_SET_FILL_COLOR;
@@ -75,10 +80,10 @@ DLresult DLbuildContext::DLBuildOptimizeRectangle(const DLbox &box, bool fillCha
 // edge to where its own slanted edge comes nearest.
 DLresult DLbuildContext::DLBuildOptimizeTrapezon(const DLtrapezon &shape)
 {
+    bool slants_left = shape.leftBits != nullptr;
     bool slants_right = shape.rightBits != nullptr;
-    if (slants_right == (shape.leftBits != nullptr) || !lastEntry ||
-        lastEntry->opcode != DLtrapezonOpcode(shape) || shape.y != bandTop ||
-        shape.lastRow() != bandBottom)
+    if (slants_left == slants_right || !lastEntry || lastEntry->opcode != DLtrapezonOpcode(shape) ||
+        shape.y != bandTop || shape.lastRow() != bandBottom)
         return DL_NO_OPTIMIZATION;
     DLtrapezon old = lastEntry->trapezon();
     auto vertical = slants_right ? &DLtrapezon::xLeft : &DLtrapezon::xRight;
@@ -95,7 +100,8 @@ DLresult DLbuildContext::DLBuildOptimizeTrapezon(const DLtrapezon &shape)
     if (hidden_width < 0)
         return DL_NO_OPTIMIZATION;
     bool covers = slants_right ? hidden_to >= theirs.most : hidden_to <= theirs.least;
-    statistic &events = (covers ? covered : narrowed)[slants_right];
+    trapezon_statistics &both_sides = covers ? covered : narrowed;
+    statistic &events = slants_right ? both_sides.slants_right : both_sides.slants_left;
     DLtrace(DLTRACE_BUILDER, "%s Optimization (%s) (%d,%d,%d,%d,%d,%d) at band %d\n", events.shape,
             events.label, shape.y, shape.xLeft, shape.xRight, shape.height, shape.dxLeft,
             shape.dxRight, bandIndex);

@@ -96,8 +96,8 @@ DLresult answer(void *valuePtr, std::type_identity_t<T> value)
 DLbandLock::DLbandLock(DLpageBand &band, const char *file, int line) : band(band)
 {
     if (band.lockFile) {
-        BIOSprintf("DLPageBandSetLocked(%s %s:%d) previous %s:%d\n", "TRUE", file, line,
-                   band.lockFile, band.lockLine);
+        BIOSprintf("DLPageBandSetLocked(TRUE %s:%d) previous %s:%d\n", file, line, band.lockFile,
+                   band.lockLine);
         DBGstop();
     }
     band.lockFile = file;
@@ -205,7 +205,10 @@ std::uint32_t DLpageContext::leastReserve() const
 
 bool DLpageContext::shrinkReserve()
 {
-    return std::exchange(reserveSize, std::min(reserveSize, leastReserve())) != reserveSize;
+    if (reserveSize <= leastReserve())
+        return false;
+    reserveSize = leastReserve();
+    return true;
 }
 
 // A page does without its reserve when there is none, and asks again after the next reclaim.
@@ -280,7 +283,6 @@ DLresult DLpageContext::drawStripes(int length)
     return DL_SUCCESS;
 }
 
-// DL_SOLID0 or DL_SOLID1 when the summaries prove that of all these bands, else DL_SUCCESS.
 DLresult DLpageContext::solidTest(std::uint8_t plane, std::span<const DLpageBand> range) const
 {
     std::uint32_t mask = summary_mask(colorFormat, plane);

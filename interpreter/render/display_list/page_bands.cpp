@@ -61,7 +61,8 @@ DLresult DLpageContext::renderBand(DLpageBand &band, const DLsurface &surface, s
     DBGassert(band.lockFile);
     if (DLresult result = DLPageInsertBandBitmapIntoSurface(band, surface))
         return result;
-    RefPtr<DLcontext> renderer = DLRenderCreateContext(space, surface, true);
+    constexpr bool use_buffer_manager = true;
+    RefPtr<DLcontext> renderer = DLRenderCreateContext(space, surface, use_buffer_manager);
     if (!renderer)
         return DL_ALLOCFAIL;
     DLresult result = band.context->DLReplay(*renderer);
@@ -191,7 +192,7 @@ DLresult DLpageContext::DLPageCompressBand(DLpageBand &band)
     for (DLsurfaceData &plane : band.surface.planes()) {
         if (!plane.data || plane.compressor)
             continue;
-        if (!DLCompressPlane(colorFormat, &plane, false)) {
+        if (!DLCompressPlane(colorFormat, &plane)) {
             DLwarn("DLPageCompressBand: failure in CMPRCompressSurfaceData()\n");
             break;
         }

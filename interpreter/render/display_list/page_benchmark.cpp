@@ -17,6 +17,7 @@ namespace {
 
 constexpr int page_width = 4960;
 constexpr int page_height = 7014;
+constexpr int page_dpi = 600;
 constexpr int band_height = 128;
 
 DLrenderState state{.space = &PMGlobalSpace, .interpreterKind = DL_INTERPRETER_PCLXL};
@@ -43,6 +44,7 @@ const RefPtr<DLScreen> &screen()
 template <class Draw>
 void print_pages(benchmark::State &run, Draw draw)
 {
+    const RefPtr<DLScreen> &halftone = screen();  // its first call starts the interpreter's memory
     std::vector<std::uint32_t> words(page_width / 32 * band_height);
     for (auto _ : run) {
         RefPtr<DLcontext> page =
@@ -50,7 +52,7 @@ void print_pages(benchmark::State &run, Draw draw)
         page->SetFillColor({0});
         page->Erase();
         page->SetFillColor({255});
-        page->SetScreen({&screen(), 1});
+        page->SetScreen({&halftone, 1});
         draw(*page);
         for (int top = 0; top < page_height; top += band_height) {
             DLsurface band = DLBandSurface(colorFormatK1, page_width, top,
@@ -81,7 +83,6 @@ BENCHMARK(text)->ArgName("grey")->Arg(255)->Arg(128)->Unit(benchmark::kMilliseco
 // 1,000 grey discs of up to two inches, as trapezons of 16 rows.
 void discs(benchmark::State &run)
 {
-    screen();
     print_pages(run, [](DLcontext &page) {
         const std::uint8_t every_other_row[] = {0x55, 0x55, 0x55};
         std::minstd_rand random(1);
@@ -108,16 +109,17 @@ BENCHMARK(discs)->Unit(benchmark::kMillisecond);
 // A grey picture over the whole page, in patches of one band.
 void photograph(benchmark::State &run)
 {
-    screen();
-    int width = static_cast<int>(page_width * run.range(0) / 600);
-    int rows = static_cast<int>(band_height * run.range(0) / 600);
+    int dpi = static_cast<int>(run.range(0));
     bool is_sideways = run.range(1);
+    int width = page_width * dpi / page_dpi;
+    int rows = band_height * dpi / page_dpi;
+    constexpr std::uint16_t first_row_at_left = 1;  // an orientation, see DLPATCH_ORIENTATION
     std::vector<std::uint8_t> greys(width * rows);
     std::ranges::generate(greys, std::minstd_rand(1));
     print_pages(run, [&](DLcontext &page) {
         for (int top = 0; top < page_height; top += band_height) {
             RefPtr<DLpatchSource> patch = DLPatchCreate(state.space);
-            patch->flags = is_sideways ? 1 : 0;  // the orientation
+            patch->flags = is_sideways ? first_row_at_left : 0;
             patch->surface = DLBandSurface(colorFormatK8, page_width, top, band_height);
             DLsurfaceData &plane = patch->surface.surfaceData[0];
             plane = is_sideways ? DLSurfaceDataMake(planeK, rows, width, rows)

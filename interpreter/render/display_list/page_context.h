@@ -132,6 +132,7 @@ private:
     DLresult drawInBands(std::span<DLpageBand> range, Draw draw);
     void setFill(fill_type type, RefPtr<DLpatternDesc> pattern);
     bool replacesPixels() const;
+    bool hasNeutralFill() const;
     void DLPageBandColorSummary(DLpageBand &band, std::uint8_t effectiveRop) const;
     DLresult updateAllButFill(DLpageBand &band);
     DLresult updateFill(DLpageBand &band);

@@ -120,7 +120,8 @@ DLresult DLpageContext::SetScreen(DLscreens wanted)
             if (!screen || !screen->getTileCache(COLORFORMAT_BPC(colorFormat),
                                                  !IS_COLORFORMAT_ADDITIVE(colorFormat)))
                 return DL_ALLOCFAIL;
-    std::fill(std::ranges::copy(wanted, screens).out, std::end(screens), nullptr);
+    auto unused = std::ranges::copy(wanted, screens).out;
+    std::fill(unused, std::end(screens), nullptr);
     screenCount = wanted.size();
     ++screenSerial;
     return DL_SUCCESS;
@@ -148,10 +149,13 @@ DLresult DLpageContext::updateAllButFill(DLpageBand &band)
             return DL_ALLOCFAIL;
         band.known.screenSerial = screenSerial;
     }
-    if ((list.clip != clip && failed(update_clip(list, clip))) ||
-        (list.rop != rop && failed(list.SetRop(rop))) ||
-        (list.transparency != transparency && failed(list.SetTransparency(transparency))) ||
-        (list.neutralAxis != neutralAxis && failed(list.SetNeutralAxis(neutralAxis))))
+    if (list.clip != clip && failed(update_clip(list, clip)))
+        return DL_ALLOCFAIL;
+    if (list.rop != rop && failed(list.SetRop(rop)))
+        return DL_ALLOCFAIL;
+    if (list.transparency != transparency && failed(list.SetTransparency(transparency)))
+        return DL_ALLOCFAIL;
+    if (list.neutralAxis != neutralAxis && failed(list.SetNeutralAxis(neutralAxis)))
         return DL_ALLOCFAIL;
     if (pattern && (band.known.patternOriginX != patternOriginX ||
                     band.known.patternOriginY != patternOriginY)) {
@@ -189,6 +193,14 @@ DLresult DLpageContext::UpdateBandState(DLpageBand &band)
     return result == DL_SUCCESS ? updateFill(band) : result;
 }
 
+// Whether the fill has only greys.
+bool DLpageContext::hasNeutralFill() const
+{
+    if (objectFillType == fill_type::pattern)
+        return pattern->isNeutral;
+    return objectFillType != fill_type::gradient && is_neutral(colorFormat, fillColor);
+}
+
 // Notes what a drawing with this operation may leave in the band. Only two operations leave nothing
 // but the fill colour and what was there before.
 void DLpageContext::DLPageBandColorSummary(DLpageBand &band, std::uint8_t effectiveRop) const
@@ -201,11 +213,7 @@ void DLpageContext::DLPageBandColorSummary(DLpageBand &band, std::uint8_t effect
     } else {
         summary.forget();
     }
-    if (objectFillType == fill_type::pattern)
-        summary.neutralOnly &= pattern->isNeutral;
-    else
-        summary.neutralOnly &=
-            objectFillType != fill_type::gradient && is_neutral(colorFormat, fillColor);
+    summary.neutralOnly &= hasNeutralFill();
 }
 
 // Whether a shape hides what lies beneath it. A white fill with a transparent pattern doesn't.
@@ -264,12 +272,13 @@ DLresult DLpageContext::DrawRectangle(int x1, int y1, int x2, int y2)
         DLPageBandColorSummary(band, shape_rop(rop));
         if (DLresult result = updateAllButFill(band))
             return result;
-        DLresult saving = DL_NO_OPTIMIZATION;
+        bool fill_changes = band.known.fillSerial != fillSerial;
+        DLresult optimization = DL_NO_OPTIMIZATION;
         if (replacesPixels())
-            saving =
-                band.context->DLBuildOptimizeRectangle(box, band.known.fillSerial != fillSerial);
+            optimization = band.context->DLBuildOptimizeRectangle(box, fill_changes);
         DLresult result = updateFill(band);
-        if (failed(result) || saving == DL_FULL_OPTIMIZATION || saving == DL_PARTIAL_OPTIMIZATION)
+        if (failed(result) || optimization == DL_FULL_OPTIMIZATION ||
+            optimization == DL_PARTIAL_OPTIMIZATION)
             return result;
         return band.context->DrawRectangle(box.xMin, box.yMin, box.xMax, box.yMax);
     });
@@ -316,9 +325,9 @@ DLresult DLpageContext::DrawPatch(RefPtr<DLpatchSource> patch)
         return DL_SUCCESS;
     DLbox box = visible(DLbox::ofSize(surface.left, surface.top, surface.width, surface.height));
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
-        DLPageBandColorSummary(band, rop);
+        bool is_bitonal = patch->flags & DLPATCH_BITONAL;
         band.summary.forget();
-        band.summary.neutralOnly &= (patch->flags & DLPATCH_BITONAL) != 0;
+        band.summary.neutralOnly &= is_bitonal && hasNeutralFill();
         DLresult result = UpdateBandState(band);
         return failed(result) ? result : band.context->DrawPatch(patch);
     });

@@ -133,7 +133,7 @@ void DLQueueRenderedBand(physQueue &queue, const DLsurface &surface, int band)
     if (band == 0)
         queue.driver->startbanding(&queue);
     DBGprint(DBGRENDERERS, trace_bands,
-             "DLQueueRenderedBand: queueband (noqueue) plane %c band %d, buffer at %p\n", 'K', band,
+             "DLQueueRenderedBand: queueband (noqueue) plane K band %d, buffer at %p\n", band,
              buffer);
     bool is_checked = DBGmask(DBGBUFFERMANAGER) & BMTRACE_BUSY;
     if (is_checked && BuffMgrTestBusy(buffer))

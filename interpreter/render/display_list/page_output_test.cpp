@@ -24,6 +24,7 @@ protected:
         bytes.clear();
         cancel_after = 1000;
         HostOperations operations = host();
+        // The queue set and its page are only passed on, so any pointer but null will do.
         operations.CreatePageOutputQueueSet = [](auto...) {
             return reinterpret_cast<PageOutputQueueSet *>(&events);
         };
@@ -36,7 +37,10 @@ protected:
             bytes.append(static_cast<const char *>(data), count);
             return 0;
         };
-        operations.FinishPageOutputQueuePage = [](auto) { return events.push_back("finish"), 0; };
+        operations.FinishPageOutputQueuePage = [](auto) {
+            events.push_back("finish");
+            return 0;
+        };
         operations.AbortPageOutputQueuePage = [](auto) { events.push_back("abort"); };
         operations.JuxioWriteData = [](const char *text, auto length) {
             events.emplace_back(text, length);

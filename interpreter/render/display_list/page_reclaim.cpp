@@ -158,9 +158,11 @@ void DLReclaimInstall(DLrenderState *state)
 
 void DLReclaimRemove(DLrenderState *state)
 {
-    for (const auto &reclaimer : reclaimers)
-        if (std::uint8_t id = std::exchange(state->space->reclaimerIds[reclaimer.slot], PM_NO_RID))
-            PMUnregisterReclaim(state->space, id);
+    for (const auto &reclaimer : reclaimers) {
+        std::uint8_t &id = state->space->reclaimerIds[reclaimer.slot];
+        if (id != PM_NO_RID)
+            PMUnregisterReclaim(state->space, std::exchange(id, PM_NO_RID));
+    }
     if (state->pageContext)
         state->pageContext->leaveRenderState();
 }
@@ -182,7 +184,8 @@ DLresult DLpageContext::reclaimWalk(Priority priority, Action action)
     }
 
     DLresult state = DL_COMPRESSFAIL;
-    for (int successes = 1; successes > 0;) {
+    int successes;
+    do {
         successes = 0;
         for (DLpageBand **link = &candidates; *link;) {
             DLpageBand &band = **link;
@@ -199,7 +202,7 @@ DLresult DLpageContext::reclaimWalk(Priority priority, Action action)
         }
         if (successes > 0)
             DLtrace(DLTRACE_RECLAIM, "Reclaim succeeded on %d bands\n", successes);
-    }
+    } while (successes > 0);
     return state;
 }
 

@@ -43,10 +43,10 @@ protected:
     }
 
     // A grey patch at the top of the page that compresses well.
-    void draw_patch(int width, int height)
+    void draw_patch(int patch_width, int patch_height)
     {
         RefPtr<DLpatchSource> patch = DLPatchCreate(space);
-        patch->surface = DLBandSurface(colorFormatK8, width, 0, height);
+        patch->surface = DLBandSurface(colorFormatK8, patch_width, 0, patch_height);
         DLsurfaceData &plane = patch->surface.surfaceData[0];
         DLAllocatePlane(&DLflatAllocator, &plane);
         std::memset(plane.data, 200, plane.currentSize);

@@ -95,12 +95,15 @@ bool DLDefaultErrorHandler(DLresult *result, DLresult step)
 DLresult DLbuildContext::DLReplay(DLcontext &target, DLerrorHandler handler)
 {
     DLresult result = DL_SUCCESS;
-    bool goes_on = handler(&result, DL_INIT);
+    if (!handler(&result, DL_INIT))
+        return result;
+    bool goes_on = true;
     int count = 0;
     forEachEntry([&](DLentry &entry) {
         if (++count % entries_per_interrupt_point == 0)
             host().interruptPoint();
-        return goes_on = goes_on && handler(&result, replay_entry(entry, target));
+        goes_on = handler(&result, replay_entry(entry, target));
+        return goes_on;
     });
     if (goes_on && stopped)
         handler(&result, target.Stop());

@@ -4,12 +4,13 @@
 #include "interpreter/output/buffers/buffer_manager.h"
 #include "interpreter/render/display_list/context.h"
 
-// A type of requirements is one of these four sets,
-constexpr std::uint32_t DLREQUIRE_PAGE = 0x1;            // bands are rendered as they are printed
-constexpr std::uint32_t DLREQUIRE_RENDER_AHEAD = 0x2;    // into render bands, one more than needed
-constexpr std::uint32_t DLREQUIRE_RENDER = 0x4;          // into one render band a plane
-constexpr std::uint32_t DLREQUIRE_RENDER_DOUBLED = 0x8;  // into two render bands
-// and may ask for the further buffers of a colour page.
+// A type of requirements is one of these four sets, for colour pages with one of the flags below.
+constexpr std::uint32_t DLREQUIRE_PAGE = 0x1;            // a buffer for the band to be printed
+constexpr std::uint32_t DLREQUIRE_RENDER_AHEAD = 0x2;    // a render band a plane, and a spare one
+constexpr std::uint32_t DLREQUIRE_RENDER = 0x4;          // a render band a plane
+constexpr std::uint32_t DLREQUIRE_RENDER_DOUBLED = 0x8;  // two render bands
+
+// Flags of a type: the further buffers of a colour page.
 constexpr std::uint32_t DLREQUIRE_CMYK = 0x10;
 constexpr std::uint32_t DLREQUIRE_CMY = 0x20;
 

@@ -6,7 +6,7 @@
 
 // Compresses a plane with the standard compressor that suits it best. False when the plane stays as
 // it was: compressed already, without an allocator, or nothing makes it smaller.
-bool DLCompressPlane(DLcolorFormat format, DLsurfaceData *plane, bool lossyAllowed);
+bool DLCompressPlane(DLcolorFormat format, DLsurfaceData *plane, bool lossyAllowed = false);
 
 // Moves a plane out of a buffer that was only lent to it (DLBMBandAllocator), into the
 // interpreter's own memory. Does nothing when it lies there already. False when memory is short: it
