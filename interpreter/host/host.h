@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 
+enum PageOutputSide : std::int32_t { PAGE_SIMPLEX, PAGE_FRONT, PAGE_BACK };
+
 // What the host is told about a page before its bands come. The codes of media and paper sizes are
 // in output/drivers/page_output_queue.cpp.
 struct PageOutputDescription {
@@ -21,10 +23,10 @@ struct PageOutputDescription {
     std::int32_t paperSize;
     std::int32_t paperSource;   // as the interpreter's option OMPAPERSRC
     std::uint32_t colorFormat;  // a DLcolorFormat
-    std::int32_t side;          // 0 simplex, 1 front, 2 back
-    std::int32_t density;       // 0 (lightest) to 4
-    std::int32_t copies;        // 0 means 1
-    std::int32_t tray1Locked;   // 1 or 0, as the next two
+    PageOutputSide side;
+    std::int32_t density;      // 0 (lightest) to 4
+    std::int32_t copies;       // 0 means 1
+    std::int32_t tray1Locked;  // 1 or 0, as the next two
     std::int32_t tray2Locked;
     std::int32_t manualFeed;
     char jobOwner[256];
@@ -50,6 +52,13 @@ enum : std::int32_t {
     HOST_OPTION_GIVEN = 0,
     HOST_OPTION_UNKNOWN = 1,
     HOST_OPTION_CUT = 2,  // only the first `size` bytes of the text fit
+};
+
+// What AddBandToPageOutputQueuePage() answers.
+enum : std::int32_t {
+    HOST_BAND_TAKEN = 0,
+    HOST_BAND_ALSO_TAKEN = 2,
+    HOST_BAND_AGAIN = 3,  // it is to be offered again
 };
 
 struct HostOperations {
@@ -94,9 +103,9 @@ struct HostOperations {
     // one that was aborted; until then adding gives null, and is tried again. Finishing a page
     // calls `done` for the page and for its set.
     //
-    // Bands are bytes, with the leftmost pixel in the highest bits. The answer to a band is 0, or 3
-    // to be offered it again. The five numbers of a set are always 1, 0, 6, 11 and 11, its `data`
-    // is null and the `count` of pages 1: they mean nothing to the host.
+    // Bands are bytes, with the leftmost pixel in the highest bits. The five numbers of a set are
+    // always 1, 0, 6, 11 and 11, its `data` is null and the `count` of pages 1: they mean nothing
+    // to the host.
     PageOutputQueueSet *(*CreatePageOutputQueueSet)(std::int32_t first, std::int32_t second,
                                                     std::int32_t third, std::int32_t fourth,
                                                     std::int32_t fifth, void *data,

@@ -9,9 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_pages = 0x40;
-constexpr std::uint32_t trace_bands = 0x80;
-
 // Only the named bits and the capacity are read.
 constexpr ODconfig config = {
     .format = 0x80,
@@ -33,7 +30,7 @@ ODpageDone page_done;
 
 void NULLstartup(const ODenvironment *pde)
 {
-    DBGprint(DBGENGINE, trace_pages, "NULL startup\n");
+    DBGprint(DBGENGINE, NULL_TRACE_PAGES, "NULL startup\n");
     DBGassert(pde != NULL);
     pages = 0;
     upNRunnin = true;
@@ -41,9 +38,9 @@ void NULLstartup(const ODenvironment *pde)
 
 void NULLshutdown()
 {
-    DBGprint(DBGENGINE, trace_pages, "NULL shutdown\n");
+    DBGprint(DBGENGINE, NULL_TRACE_PAGES, "NULL shutdown\n");
     upNRunnin = false;
-    if (pages == 0 || DBGmask(DBGENGINE) & trace_pages)
+    if (pages == 0 || DBGmask(DBGENGINE) & NULL_TRACE_PAGES)
         return;
     if (pages == 1)
         BIOSprintf("One page");
@@ -66,7 +63,7 @@ const char *name_of(int option, int entity, int value)
 
 void trace_page(const physQueue &page)
 {
-    if (!(DBGmask(DBGENGINE) & trace_pages))
+    if (!(DBGmask(DBGENGINE) & NULL_TRACE_PAGES))
         return;
     const PDIpageInfo &etc = page.etc;
     BIOSprintf("null driver printing page %d on %s (%s)", pages,
@@ -94,13 +91,13 @@ int NULLstartpage(physQueue *page, const ODpageCallbacks *done, ODbandQueued ban
 
 void NULLstartbanding(physQueue *)
 {
-    DBGprint(DBGENGINE, trace_bands, "NULL start banding\n");
+    DBGprint(DBGENGINE, NULL_TRACE_BANDS, "NULL start banding\n");
 }
 
 void NULLfinishbanding(physQueue *page)
 {
     DBGassert(page == pq);
-    DBGprint(DBGENGINE, trace_bands, "NULL finish banding\n");
+    DBGprint(DBGENGINE, NULL_TRACE_BANDS, "NULL finish banding\n");
     if (page->scans_queued < page->scans_total)
         BIOSprintf("NULLfinishbanding detects unfinished page!  (%d/%d scans)\n",
                    page->scans_queued, page->scans_total);
@@ -142,11 +139,11 @@ int NULLqueueband(physQueue *page, void *data, int lines, int width, int depth, 
 {
     check_band(page, data, depth, plane, "NULLqueueband");
     if (depth == 1)
-        DBGprint(DBGENGINE, trace_bands, "null driver gets band %d, %dx%d at %p\n", bands, lines,
-                 width, data);
+        DBGprint(DBGENGINE, NULL_TRACE_BANDS, "null driver gets band %d, %dx%d at %p\n", bands,
+                 lines, width, data);
     else
-        DBGprint(DBGENGINE, trace_bands, "null driver gets band %d, %dx%dx%d at %p\n", bands, lines,
-                 width, depth, data);
+        DBGprint(DBGENGINE, NULL_TRACE_BANDS, "null driver gets band %d, %dx%dx%d at %p\n", bands,
+                 lines, width, depth, data);
     return take_band(page, data, lines);
 }
 
@@ -155,22 +152,23 @@ int NULLqueueclippedband(physQueue *page, const void *data, int lines, int width
 {
     check_band(page, data, depth, plane, "NULLqueueclippedband");
     if (depth == 1)
-        DBGprint(DBGENGINE, trace_bands, "null driver gets clipped band %d, %dx%d+%d at %p\n",
+        DBGprint(DBGENGINE, NULL_TRACE_BANDS, "null driver gets clipped band %d, %dx%d+%d at %p\n",
                  bands, lines, width, left, data);
     else
-        DBGprint(DBGENGINE, trace_bands, "null driver gets clipped band %d, %dx%d+%dx%d at %p\n",
-                 bands, lines, width, left, depth, data);
+        DBGprint(DBGENGINE, NULL_TRACE_BANDS,
+                 "null driver gets clipped band %d, %dx%d+%dx%d at %p\n", bands, lines, width, left,
+                 depth, data);
     return take_band(page, data, lines);
 }
 
 void NULLabortbanding(physQueue *)
 {
-    DBGprint(DBGENGINE, trace_pages, "NULL abortbanding\n");
+    DBGprint(DBGENGINE, NULL_TRACE_PAGES, "NULL abortbanding\n");
 }
 
 void NULLabortpage(physQueue *page)
 {
-    DBGprint(DBGENGINE, trace_pages, "NULL abortpage %p\n", static_cast<void *>(page));
+    DBGprint(DBGENGINE, NULL_TRACE_PAGES, "NULL abortpage %p\n", static_cast<void *>(page));
 }
 
 }  // namespace

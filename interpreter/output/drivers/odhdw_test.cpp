@@ -20,15 +20,15 @@ namespace {
 
 using testing::HasSubstr;
 
-constexpr int page_width = 4992;
+constexpr int page_width = 4992, page_height = 6600, margin = 100;
 
-// The back side of a sheet, with a margin of 100 pixels all around.
+// The back side of a sheet.
 physQueue letter_page(int width, DLcolorFormat format)
 {
     physQueue page{};
     page.etc.pageWidth = static_cast<std::int16_t>(width);
-    page.etc.pageHeight = 6600;
-    page.etc.printableOrigin = {100, 100};
+    page.etc.pageHeight = page_height;
+    page.etc.printableOrigin = {margin, margin};
     page.etc.paperType = OMpaperType::ENVELOPE;
     page.etc.density = OMdensity::LEVEL2;
     page.etc.copies = 2;
@@ -73,17 +73,18 @@ protected:
         };
         operations.AddPageToPageOutputQueueSet =
             [](PageOutputQueueSet *, const PageOutputDescription *description, std::int32_t) {
-                if (refusals-- > 0)
+                if (refuses())
                     return static_cast<PageOutputQueuePage *>(nullptr);
                 page = {*description, 0};
                 return &page;
             };
         operations.AddBandToPageOutputQueuePage = [](PageOutputQueuePage *to, std::int32_t,
-                                                     const void *, std::int32_t count) {
-            if (refusals-- > 0)
-                return 3;  // offer it again
+                                                     const void *,
+                                                     std::int32_t count) -> std::int32_t {
+            if (refuses())
+                return HOST_BAND_AGAIN;
             to->bytes += count;
-            return 0;
+            return HOST_BAND_TAKEN;
         };
         operations.FinishPageOutputQueuePage = [](PageOutputQueuePage *finished) {
             set.done(&set, finished, 0);
@@ -94,6 +95,14 @@ protected:
             calls.push_back("set destroyed");
         };
         hostInstall(operations);
+    }
+
+    static bool refuses()
+    {
+        if (refusals == 0)
+            return false;
+        --refusals;
+        return true;
     }
 
     static inline PageOutputQueueSet set;
@@ -124,11 +133,11 @@ TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
     physQueue queue = letter_page(4961, colorFormatK1);
     poqDriverOps.startpage(&queue, &callbacks, band_queued);
     EXPECT_EQ(page.description.pixelsPerLine, 4992);  // in whole words
-    EXPECT_EQ(page.description.lines, 6600 - 2 * 100);
+    EXPECT_EQ(page.description.lines, page_height - 2 * margin);
     EXPECT_EQ(page.description.bitsPerPixel, 1);
     EXPECT_EQ(page.description.mediaType, 2);  // ENVELOPE
     EXPECT_EQ(page.description.density, 2);    // LEVEL2
-    EXPECT_EQ(page.description.side, 2);       // the back
+    EXPECT_EQ(page.description.side, PAGE_BACK);
     EXPECT_EQ(page.description.copies, 2);
     EXPECT_EQ(page.description.tray1Locked, 1);
     EXPECT_EQ(page.description.tray2Locked, 0);
@@ -187,8 +196,7 @@ TEST_F(NullDriver, counts_its_pages)
 TEST_F(NullDriver, traces_pages_and_bands)
 {
     ODenvironment environment{OD_NULL};
-    constexpr std::uint32_t trace_pages = 0x40, trace_bands = 0x80;
-    DBGsetMask(DBGENGINE, trace_pages | trace_bands);
+    DBGsetMask(DBGENGINE, NULL_TRACE_PAGES | NULL_TRACE_BANDS);
     nullDriverOps.startup(&environment);
     print_page(2);
     EXPECT_THAT(console, HasSubstr("null driver printing page 1 on LETTER (TRAY1), "

@@ -16,9 +16,6 @@ namespace {
 constexpr std::uint8_t page_kind = 11;  // the only one
 constexpr int status_ignored = 7;       // the printer's host always gives 0
 
-// What the host answers to a band. The printer's host always takes it.
-enum band_result { band_taken = 0, band_also_taken = 2, band_again = 3 };
-
 // Only the named bits and the capacity are read.
 constexpr ODconfig config = {
     .format = 0x100,
@@ -97,12 +94,11 @@ int host_code(const code_table &table, int value)
     return 0;
 }
 
-// As PageOutputDescription::side has it.
-int side_of(const PDIpageInfo &etc)
+PageOutputSide side_of(const PDIpageInfo &etc)
 {
     if (etc.simplex)
-        return 0;
-    return etc.backSide ? 2 : 1;
+        return PAGE_SIMPLEX;
+    return etc.backSide ? PAGE_BACK : PAGE_FRONT;
 }
 
 PageOutputDescription describe(const physQueue &page)
@@ -179,9 +175,9 @@ int offer_band(physQueue *page, const void *data, int bytes, int plane)
 {
     for (;;) {
         int result = host().AddBandToPageOutputQueuePage(page->queuePage, plane, data, bytes);
-        if (result == band_taken || result == band_also_taken)
+        if (result == HOST_BAND_TAKEN || result == HOST_BAND_ALSO_TAKEN)
             return result;
-        if (result != band_again)
+        if (result != HOST_BAND_AGAIN)
             BIOSprintf("poqdrvr_queueband(): AddBandToPageOutputQueuePage() returned %d\n", result);
         timerSleep(1);
     }
@@ -190,7 +186,8 @@ int offer_band(physQueue *page, const void *data, int bytes, int plane)
 // The host takes bytes, the leftmost pixel first. Rows of 8 bits a pixel are that already.
 int poqdrvr_queueband(physQueue *page, void *data, int lines, int width, int depth, int plane)
 {
-    int bytes = width / 8 * lines * COLORFORMAT_BPC(page->etc.deviceColorFormat);
+    int row_bytes = DLrowBytes(width, depth);
+    int bytes = row_bytes * lines;
     if (depth < 8)
         wordRowToBytes(static_cast<std::uint32_t *>(data), bytes / sizeof(std::uint32_t));
     int result = offer_band(page, data, bytes, plane);
@@ -199,7 +196,7 @@ int poqdrvr_queueband(physQueue *page, void *data, int lines, int width, int dep
         .pageDone = &driver.page,
         .data = data,
         .lines = lines,
-        .rowBytes = DLrowBytes(width, depth),
+        .rowBytes = row_bytes,
         .lineBytes = width / 8,
         .status = 0,
         .page = page,
