@@ -69,10 +69,9 @@ TEST_F(OutputDrivers, offer_two_render_models)
     EXPECT_EQ(renderModelFindByName("g4"), nullptr);
     ASSERT_NE(renderModelFindByName("g2"), nullptr);
     EXPECT_EQ(renderModelFindByName("g2")->value, 2);
-    constexpr int any_depth = 0, any_layout = -1;
-    EXPECT_STREQ(renderModelFind(COLORSPACE_K, any_depth, any_layout)->name, "g1");
+    EXPECT_STREQ(renderModelFind(COLORSPACE_K, RENDER_ANY_DEPTH, RENDER_ANY_LAYOUT)->name, "g1");
     EXPECT_STREQ(renderModelFind(COLORSPACE_K, 2, false)->name, "g2");
-    EXPECT_EQ(renderModelFind(COLORSPACE_RGB, 1, any_layout), nullptr);
+    EXPECT_EQ(renderModelFind(COLORSPACE_RGB, 1, RENDER_ANY_LAYOUT), nullptr);
     EXPECT_STREQ(renderModelLookup(OMrenderModel::G1)->name, "g1");
     EXPECT_THROW(renderModelLookup(RENDER_NONE), interpreter_stopped);
     constexpr int no_render_model = 5;

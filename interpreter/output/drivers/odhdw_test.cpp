@@ -20,15 +20,15 @@ namespace {
 
 using testing::HasSubstr;
 
-constexpr int page_width = 4992;
+constexpr int page_width = 4992, page_height = 6600, margin = 100;
 
-// The back side of a sheet, with a margin of 100 pixels all around.
+// The back side of a sheet.
 physQueue letter_page(int width, DLcolorFormat format)
 {
     physQueue page{};
     page.etc.pageWidth = static_cast<std::int16_t>(width);
-    page.etc.pageHeight = 6600;
-    page.etc.printableOrigin = {100, 100};
+    page.etc.pageHeight = page_height;
+    page.etc.printableOrigin = {margin, margin};
     page.etc.paperType = OMpaperType::ENVELOPE;
     page.etc.density = OMdensity::LEVEL2;
     page.etc.copies = 2;
@@ -73,7 +73,7 @@ protected:
         };
         operations.AddPageToPageOutputQueueSet =
             [](PageOutputQueueSet *, const PageOutputDescription *description, std::int32_t) {
-                if (refusals-- > 0)
+                if (refuses())
                     return static_cast<PageOutputQueuePage *>(nullptr);
                 page = {*description, 0};
                 return &page;
@@ -81,7 +81,7 @@ protected:
         operations.AddBandToPageOutputQueuePage = [](PageOutputQueuePage *to, std::int32_t,
                                                      const void *,
                                                      std::int32_t count) -> std::int32_t {
-            if (refusals-- > 0)
+            if (refuses())
                 return HOST_BAND_AGAIN;
             to->bytes += count;
             return HOST_BAND_TAKEN;
@@ -95,6 +95,14 @@ protected:
             calls.push_back("set destroyed");
         };
         hostInstall(operations);
+    }
+
+    static bool refuses()
+    {
+        if (refusals == 0)
+            return false;
+        --refusals;
+        return true;
     }
 
     static inline PageOutputQueueSet set;
@@ -125,7 +133,7 @@ TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
     physQueue queue = letter_page(4961, colorFormatK1);
     poqDriverOps.startpage(&queue, &callbacks, band_queued);
     EXPECT_EQ(page.description.pixelsPerLine, 4992);  // in whole words
-    EXPECT_EQ(page.description.lines, 6600 - 2 * 100);
+    EXPECT_EQ(page.description.lines, page_height - 2 * margin);
     EXPECT_EQ(page.description.bitsPerPixel, 1);
     EXPECT_EQ(page.description.mediaType, 2);  // ENVELOPE
     EXPECT_EQ(page.description.density, 2);    // LEVEL2

@@ -186,7 +186,8 @@ int offer_band(physQueue *page, const void *data, int bytes, int plane)
 // The host takes bytes, the leftmost pixel first. Rows of 8 bits a pixel are that already.
 int poqdrvr_queueband(physQueue *page, void *data, int lines, int width, int depth, int plane)
 {
-    int bytes = width / 8 * lines * COLORFORMAT_BPC(page->etc.deviceColorFormat);
+    int row_bytes = DLrowBytes(width, depth);
+    int bytes = row_bytes * lines;
     if (depth < 8)
         wordRowToBytes(static_cast<std::uint32_t *>(data), bytes / sizeof(std::uint32_t));
     int result = offer_band(page, data, bytes, plane);
@@ -195,7 +196,7 @@ int poqdrvr_queueband(physQueue *page, void *data, int lines, int width, int dep
         .pageDone = &driver.page,
         .data = data,
         .lines = lines,
-        .rowBytes = DLrowBytes(width, depth),
+        .rowBytes = row_bytes,
         .lineBytes = width / 8,
         .status = 0,
         .page = page,

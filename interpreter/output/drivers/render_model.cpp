@@ -60,8 +60,9 @@ bool is_usable(const renderModel &model)
 bool matches(DLcolorFormat format, DLcolorSpace colorSpace, int bitsPerPixel, int isInterleaved)
 {
     return COLORFORMAT_COLORSPACE(format) == colorSpace &&
-           (bitsPerPixel == 0 || COLORFORMAT_BPC(format) == bitsPerPixel) &&
-           (isInterleaved < 0 || IS_COLORFORMAT_INTERLEAVED(format) == (isInterleaved != 0));
+           (bitsPerPixel == RENDER_ANY_DEPTH || COLORFORMAT_BPC(format) == bitsPerPixel) &&
+           (isInterleaved == RENDER_ANY_LAYOUT ||
+            IS_COLORFORMAT_INTERLEAVED(format) == (isInterleaved != 0));
 }
 
 }  // namespace

@@ -21,7 +21,10 @@ const renderModel *renderModelTableGet();
 // A model that this printer has, or null.
 const renderModel *renderModelFindByName(const char *name);
 
-// The first of them that fits, or null. 0 bits mean any number, and -1 means interleaved or not.
+constexpr int RENDER_ANY_DEPTH = 0;    // for `bitsPerPixel`
+constexpr int RENDER_ANY_LAYOUT = -1;  // for `isInterleaved`, which is true or false otherwise
+
+// The first model of this printer that fits, or null.
 const renderModel *renderModelFind(DLcolorSpace colorSpace, int bitsPerPixel, int isInterleaved);
 
 // By the value of the option RENDERMODEL; one that doesn't exist stops the interpreter.

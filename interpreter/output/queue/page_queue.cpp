@@ -22,8 +22,8 @@ constexpr std::uint32_t trace_steps = 1 << timed_pages;
 constexpr int only_renderer = 1;
 
 struct {
-    std::uint32_t jobs;
-    std::uint32_t pages;
+    std::uint32_t jobs;   // started since QMinit(); nobody reads it
+    std::uint32_t pages;  // since the start
     PAGEREQUEST *pageRequest;
     physQueue pq;
     QMpage page;

@@ -79,9 +79,9 @@ void DLfill::prepareColor()
         solidWord = band.layout.solidWord(fillColor);
         return;
     }
-    DLgreyClass level = halftone->classify({&fillColor, 1});
-    if (level != DLCLASS_HALFTONE)
-        solidWord = level == DLCLASS_SOLID1 ? DL_ALL_ONES : 0;
+    DLgreyClass ink = halftone->classify({&fillColor, 1});
+    if (ink != DLCLASS_HALFTONE)
+        solidWord = ink == DLCLASS_SOLID1 ? DL_ALL_ONES : 0;
     else if (halftone->tileCache && canUseTiles())
         colorTile = halftone->tileCache->getTile(*halftone, fillColor);
 }

@@ -18,7 +18,7 @@ void stamp(const std::uint32_t *bits, int glyph_words, const DLspan &span, int r
         std::uint32_t valid =
             column + 1 < columns ? DL_ALL_ONES : layout.rightMask(span.length() - 1);
         // Where nothing spills over into a next word, the empty rest goes to the same word.
-        int next = column + 1 < span.words.count;
+        int next = column + 1 < span.words.count ? 1 : 0;
         const std::uint32_t *source = bits + column;
         std::uint32_t *word = to + column;
         for (int row = 0; row < rows; ++row, source += glyph_words, word += band_words) {
@@ -40,11 +40,11 @@ void DLrenderContext::paintGlyph(const DLchar &glyph, const std::uint32_t *bits,
     const std::uint32_t *row = bits + (box.yMin - y) * glyph_words;
 
     // A transparent source is an operation that leaves the band as it is where the glyph is white.
-    std::uint8_t inkRop = selected.inkRop;
-    if (!selected.isSourceOpaque)
+    std::uint8_t inkRop = derived.inkRop;
+    if (!derived.isSourceOpaque)
         inkRop = bitSelect(ROP_SOURCE, inkRop, ROP_DESTINATION);
 
-    if (band.layout.depth == 1 && box.xMin == x && !selected.isMasked() &&
+    if (band.layout.depth == 1 && box.xMin == x && !derived.isMasked() &&
         (inkRop == ROP_SET_SOURCE || inkRop == ROP_CLEAR_SOURCE)) {
         auto kernel = inkRop == ROP_SET_SOURCE ? stamp<ROP_SET_SOURCE> : stamp<ROP_CLEAR_SOURCE>;
         kernel(row, glyph_words, span, box.height(), band.words(box.yMin, span), band.rowWords);
@@ -53,7 +53,7 @@ void DLrenderContext::paintGlyph(const DLchar &glyph, const std::uint32_t *bits,
 
     // The white around an opaque glyph is painted even where the pattern's mask is clear.
     const std::uint32_t *coverage =
-        selected.isSourceOpaque && selected.isPatternMasked ? band.sourceRow : nullptr;
+        derived.isSourceOpaque && derived.isPatternMasked ? band.sourceRow : nullptr;
     for (int at = box.yMin; at <= box.yMax; ++at, row += glyph_words) {
         band.placeBits(row, box.xMin - x, span, band.sourceRow);
         blit(inkRop, at, span, band.sourceRow, writeMask(at, span, coverage));
@@ -62,11 +62,11 @@ void DLrenderContext::paintGlyph(const DLchar &glyph, const std::uint32_t *bits,
 
 DLresult DLrenderContext::DrawCharacter(RefPtr<DLchar> glyph, int x, int y)
 {
-    ensureSelected();
-    DLbox box = selected.clipBox & DLbox::ofSize(x, y, glyph->width, glyph->height);
-    if (!selected.drawsSources || box.empty())
+    ensureDerived();
+    DLbox box = derived.clipBox & DLbox::ofSize(x, y, glyph->width, glyph->height);
+    if (!derived.drawsSources || box.empty())
         return DL_SUCCESS;
-    if (selected.isSourceOpaque && !selected.isPatternMasked && !ropUsesSource(selected.inkRop))
+    if (derived.isSourceOpaque && !derived.isPatternMasked && !ropUsesSource(derived.inkRop))
         return DrawRectangle(box.xMin, box.yMin, box.xMax, box.yMax);
 
     if (maskContext)

@@ -120,8 +120,9 @@ void exact_grid_row(const DLplacedPattern &placed, int x, int y, std::uint8_t *t
     for (int copy = std::max(columns.copy_at(x), 0); columns.position(copy) < x + count; ++copy) {
         int left = columns.position(copy);
         int width = columns.position(copy + 1) - left;
+        bool is_wider = width > columns.least_distance();
         const DLsurfaceData *variant =
-            placed.pattern.tileVariants[2 * is_taller + (width > columns.least_distance())];
+            placed.pattern.tileVariants[(is_wider ? 1 : 0) + (is_taller ? 2 : 0)];
         const DLsurfaceData &cell = variant ? *variant : placed.plane;
         int first = std::max(left, x);
         int end = std::min(left + std::min<int>(width, cell.width), x + count);

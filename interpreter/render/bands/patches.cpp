@@ -46,7 +46,7 @@ private:
     DLscaler across{};
     DLscaler down{};
     const DLScreen *halftone = nullptr;
-    int fetched = -1;
+    int fetched = -1;  // the index of the latest fetch()
 };
 
 patch_plane::patch_plane(const DLband &band, const DLspan &span, const DLpatchSource &patch,
@@ -133,8 +133,10 @@ void patch_plane::fetch(int index)
 const std::uint32_t *patch_plane::row(int y)
 {
     int index = down.sourceOf(y - patch.surface.top);
-    if (std::exchange(fetched, index) != index)
+    if (index != fetched) {
         fetch(index);
+        fetched = index;
+    }
     if (halftone)
         halftone->imageSpan(greys, words, span.wordX, y, span.words.count);
     return words;
@@ -157,7 +159,7 @@ DLresult DLrenderContext::paintPatch(const DLpatchSource &patch, const DLbox &bo
 
     // Without a black plane the mask is the source: as it is when it is all that the patch has,
     // and inverted when the patch has planes of other colours. Without either, the source is white.
-    std::uint8_t inkRop = selected.inkRop;
+    std::uint8_t inkRop = derived.inkRop;
     if (!color.exists() && !mask.exists())
         inkRop = ropWithSource(inkRop, false);
     else if (!color.exists() && patch.surface.numSurfaceData > 1)
@@ -166,7 +168,7 @@ DLresult DLrenderContext::paintPatch(const DLpatchSource &patch, const DLbox &bo
 
     // An opaque source under a transparent pattern paints the pixels outside the mask, and those
     // inside where the pattern has ink. A fill without a mask has ink everywhere or nowhere.
-    bool follows_fill = transparency == SourceOpaquePatternTransparent && !selected.isPatternMasked;
+    bool follows_fill = transparency == SourceOpaquePatternTransparent && !derived.isPatternMasked;
 
     DLresult result = mask.exists() ? mask.open(nullptr) : DL_SUCCESS;
     if (result == DL_SUCCESS && reads_color)
@@ -187,11 +189,11 @@ DLresult DLrenderContext::paintPatch(const DLpatchSource &patch, const DLbox &bo
 
 DLresult DLrenderContext::DrawPatch(RefPtr<DLpatchSource> patch)
 {
-    ensureSelected();
+    ensureDerived();
     const DLsurface &surface = patch->surface;
     DLbox box =
-        selected.clipBox & DLbox::ofSize(surface.left, surface.top, surface.width, surface.height);
-    if (!selected.drawsSources || box.empty() || surface.numSurfaceData == 0)
+        derived.clipBox & DLbox::ofSize(surface.left, surface.top, surface.width, surface.height);
+    if (!derived.drawsSources || box.empty() || surface.numSurfaceData == 0)
         return DL_SUCCESS;
     DLresult result = paintPatch(*patch, box);
     return result == DL_SUCCESS && maskContext ? maskContext->DrawPatch(std::move(patch)) : result;

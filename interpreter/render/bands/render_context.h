@@ -43,7 +43,7 @@ public:
 
 private:
     // What follows from the state. It is worked out once for all drawings between two changes.
-    struct selection {
+    struct derivedState {
         DLbox clipBox;
         std::uint8_t inkRop;  // with a solid fill folded in
         bool isClipMasked;
@@ -55,12 +55,12 @@ private:
         bool isMasked() const { return isClipMasked || isPatternMasked; }
     };
 
-    DLresult changed();
-    void select();
-    void ensureSelected()
+    DLresult stateChanged();  // returns DL_SUCCESS
+    void derive();
+    void ensureDerived()
     {
-        if (!isSelected)
-            select();
+        if (!isDerived)
+            derive();
     }
 
     // Which pixels of the span may change, or null for all. `coverage` may be null; else it is the
@@ -79,6 +79,6 @@ private:
     const DLband band;
     DLfill fill;
     const RefPtr<DLcontext> maskContext;  // draws the same into the mask plane, or null
-    selection selected{};
-    bool isSelected = false;
+    derivedState derived{};
+    bool isDerived = false;
 };

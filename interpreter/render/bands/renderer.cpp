@@ -101,12 +101,18 @@ DLresult render_pattern_list(DLpatternDesc &pattern, PMspace *space)
 std::uint32_t plane_checksum(DLpixelLayout layout, const DLbox &box, const DLsurfaceData &plane)
 {
     std::uint32_t sum = 0;
-    int last = layout.wordOf(box.width() - 1);
+    int last_pixel = box.width() - 1;
+    int last_word = layout.wordOf(last_pixel);
     const auto *row = static_cast<const std::uint32_t *>(plane.data);
-    for (int y = box.yMin; y <= box.yMax; ++y, row += plane.widthBytes / 4)
-        for (int i = 0; i <= last; ++i)
-            if (std::uint32_t word = i < last ? row[i] : row[i] & layout.rightMask(box.width() - 1))
+    for (int y = box.yMin; y <= box.yMax; ++y, row += plane.widthBytes / 4) {
+        for (int i = 0; i <= last_word; ++i) {
+            std::uint32_t word = row[i];
+            if (i == last_word)
+                word &= layout.rightMask(last_pixel);
+            if (word != 0)
                 sum += y ^ word ^ 4 * i;
+        }
+    }
     return sum;
 }
 
@@ -169,22 +175,22 @@ DLrenderContext::DLrenderContext(DLcontextKind kind, PMspace *space, const DLsur
 {
 }
 
-DLresult DLrenderContext::changed()
+DLresult DLrenderContext::stateChanged()
 {
-    isSelected = false;
+    isDerived = false;
     return DL_SUCCESS;
 }
 
 DLresult DLrenderContext::SetFillColor(DLcolor color)
 {
     fill.setColor(color[0]);
-    return changed();
+    return stateChanged();
 }
 
 DLresult DLrenderContext::SetFillGradient(const DLgradient &gradient)
 {
     fill.setGradient(gradient);
-    return changed();
+    return stateChanged();
 }
 
 DLresult DLrenderContext::SetFillPattern(RefPtr<DLpatternDesc> pattern)
@@ -200,19 +206,19 @@ DLresult DLrenderContext::SetFillPattern(RefPtr<DLpatternDesc> pattern)
         if (!plane.data || plane.compressor || plane.width <= 0 || plane.height <= 0)
             return DL_ILLEGAL_PATTERN;
     fill.setPattern(std::move(pattern));
-    return changed();
+    return stateChanged();
 }
 
 DLresult DLrenderContext::SetFillPatternOrigin(int x, int y)
 {
     fill.setOrigin(x, y);
-    return changed();
+    return stateChanged();
 }
 
 DLresult DLrenderContext::SetFillPatternColor(DLcolor color)
 {
     fill.setPatternColor(color[0]);
-    return changed();
+    return stateChanged();
 }
 
 // A screen of another depth counts as none. One that has no room for its tiles works without them.
@@ -222,7 +228,7 @@ DLresult DLrenderContext::SetScreen(DLscreens screens)
     if (screen && COLORFORMAT_SCREENED(colorFormat))
         screen->getTileCache(band.layout.depth, true);
     fill.setScreen(screen && screen->depth() == band.layout.depth ? screen : nullptr);
-    return changed();
+    return stateChanged();
 }
 
 DLresult DLrenderContext::ClipPush(RefPtr<DLclip> pushed)
@@ -230,30 +236,30 @@ DLresult DLrenderContext::ClipPush(RefPtr<DLclip> pushed)
     if (maskContext)
         maskContext->ClipPush(pushed);
     DLcontext::ClipPush(std::move(pushed));
-    return changed();
+    return stateChanged();
 }
 
 DLresult DLrenderContext::ClipPop()
 {
     if (maskContext)
         maskContext->ClipPop();
-    changed();
+    stateChanged();
     return DLcontext::ClipPop();
 }
 
 DLresult DLrenderContext::SetRop(std::uint8_t code)
 {
     rop = code;
-    return changed();
+    return stateChanged();
 }
 
 DLresult DLrenderContext::SetTransparency(DLtransparency mode)
 {
     transparency = mode;
-    return changed();
+    return stateChanged();
 }
 
-void DLrenderContext::select()
+void DLrenderContext::derive()
 {
     DLtransparency mode =
         transparency <= TransparentMask ? transparency : SourceOpaquePatternOpaque;
@@ -262,20 +268,20 @@ void DLrenderContext::select()
 
     std::uint8_t inkRop = ropForInk(rop);
     std::optional<bool> solid = fill.solidFill();
-    selected.inkRop = solid ? ropWithPattern(inkRop, *solid) : inkRop;
-    selected.clipBox = clip ? band.box & clip->box : band.box;
-    selected.isClipMasked = clip && clip->mask;
-    selected.isSourceOpaque = mode & DL_OPAQUE_SOURCE;
+    derived.inkRop = solid ? ropWithPattern(inkRop, *solid) : inkRop;
+    derived.clipBox = clip ? band.box & clip->box : band.box;
+    derived.isClipMasked = clip && clip->mask;
+    derived.isSourceOpaque = mode & DL_OPAQUE_SOURCE;
 
     // A plain white fill is a pattern that is transparent all over. Of an opaque source, only the
     // white is painted then.
     bool is_fill_transparent = !is_pattern_opaque && mode != TransparentMask && !fill.paintsInk() &&
                                inkRop != ROP_ALL_ONES;
-    selected.isPatternMasked = is_fill_transparent || (!is_pattern_opaque && fill.hasMask());
-    bool changes_pixels = selected.inkRop != ROP_DESTINATION;
-    selected.drawsShapes = changes_pixels && !is_fill_transparent;
-    selected.drawsSources = changes_pixels && (!is_fill_transparent || selected.isSourceOpaque);
-    isSelected = true;
+    derived.isPatternMasked = is_fill_transparent || (!is_pattern_opaque && fill.hasMask());
+    bool changes_pixels = derived.inkRop != ROP_DESTINATION;
+    derived.drawsShapes = changes_pixels && !is_fill_transparent;
+    derived.drawsSources = changes_pixels && (!is_fill_transparent || derived.isSourceOpaque);
+    isDerived = true;
 }
 
 DLresult DLrenderContext::DLRender(DLsurface *destination)

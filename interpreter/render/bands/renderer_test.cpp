@@ -35,12 +35,13 @@ TEST_P(RendererAndModel, agree_on_random_programs)
 
 TEST_P(RendererAndModel, agree_on_every_operation_in_every_transparency)
 {
+    constexpr int operations = 256, transparencies = TransparentMask + 1;
     for (int seed = 0; seed < rounds(1) && !HasFailure(); ++seed)
-        compare(DLbox::ofSize(0, 0, 70, 12), seed, 256 * 5,
+        compare(DLbox::ofSize(0, 0, 70, 12), seed, operations * transparencies,
                 [](DLcontext &context, random_program &program, int step) {
                     program.run(1);
-                    context.SetRop(step % 256);
-                    context.SetTransparency(static_cast<DLtransparency>(step / 256));
+                    context.SetRop(step % operations);
+                    context.SetTransparency(static_cast<DLtransparency>(step / operations));
                     return program.draw();
                 });
 }
@@ -136,6 +137,7 @@ TEST_F(Renderer, takes_each_copy_of_an_exact_grid_from_the_variant_of_its_size)
     RefPtr<DLcontext> renderer = renderer_for(surface);
     renderer->SetFillPattern(pattern);
     renderer->Erase();
+    // The copies begin in the columns 1, 3, 6 and 8, and in the rows 0, 2 and 5.
     EXPECT_THAT(surface.pixels().levels,
                 testing::ElementsAre(0, 1, 1, 2, 2, 2, 1, 1, 0, 3, 3, 4, 4, 4, 3, 3));
 }

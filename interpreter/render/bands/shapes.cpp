@@ -47,11 +47,11 @@ private:
 const std::uint32_t *DLrenderContext::writeMask(int y, const DLspan &span,
                                                 const std::uint32_t *coverage)
 {
-    if (!selected.isMasked())
+    if (!derived.isMasked())
         return coverage;
     int words = span.words.count;
     std::uint32_t *mask = band.writeMaskRow;
-    if (selected.isClipMasked)
+    if (derived.isClipMasked)
         band.placeBits(clip->maskRow(y), span.x1 - clip->maskLeft(), span, mask);
     else if (coverage || !fill.hasMask())
         std::fill_n(mask, words, DL_ALL_ONES);
@@ -62,8 +62,8 @@ const std::uint32_t *DLrenderContext::writeMask(int y, const DLspan &span,
     // its pattern. The white pixels of an opaque source are painted whatever the pattern says.
     constexpr std::uint8_t d = ROP_DESTINATION, s = ROP_SOURCE, p = ROP_PATTERN;
     std::uint8_t narrowing = d & s;
-    if (selected.isPatternMasked)
-        narrowing = selected.isSourceOpaque ? d & (p | ~s) : d & p & s;
+    if (derived.isPatternMasked)
+        narrowing = derived.isSourceOpaque ? d & (p | ~s) : d & p & s;
     if (!coverage)
         narrowing = ropWithSource(narrowing, true);
     if (!fill.hasMask())
@@ -84,7 +84,7 @@ void DLrenderContext::blit(std::uint8_t inkRop, int y, const DLspan &span,
 template <class Shape>
 void DLrenderContext::paintShape(bool isMasked, Shape shape)
 {
-    std::uint8_t inkRop = ropWithSource(selected.inkRop, true);
+    std::uint8_t inkRop = ropWithSource(derived.inkRop, true);
     bool uses_pattern = ropUsesPattern(inkRop);
     if (inkRop == ROP_DESTINATION)
         return;
@@ -113,20 +113,20 @@ void DLrenderContext::paintBox(const DLbox &box, bool isMasked)
 
 DLresult DLrenderContext::DrawRectangle(int x1, int y1, int x2, int y2)
 {
-    ensureSelected();
-    if (!selected.drawsShapes)
+    ensureDerived();
+    if (!derived.drawsShapes)
         return DL_SUCCESS;
-    paintBox(selected.clipBox & DLbox{x1, y1, x2, y2}, selected.isMasked());
+    paintBox(derived.clipBox & DLbox{x1, y1, x2, y2}, derived.isMasked());
     return maskContext ? maskContext->DrawRectangle(x1, y1, x2, y2) : DL_SUCCESS;
 }
 
 DLresult DLrenderContext::DrawTrapezon(const DLtrapezon &trapezon)
 {
-    ensureSelected();
-    if (!selected.drawsShapes)
+    ensureDerived();
+    if (!derived.drawsShapes)
         return DL_SUCCESS;
-    const DLbox box = selected.clipBox;
-    paintShape(selected.isMasked(), [&](auto paint) {
+    const DLbox box = derived.clipBox;
+    paintShape(derived.isMasked(), [&](auto paint) {
         trapezon.rows(box.yMin, box.yMax).forEachRow([&](int y, int left, int right) {
             left = std::max(left, box.xMin);
             right = std::min(right, box.xMax);
@@ -141,14 +141,14 @@ DLresult DLrenderContext::DrawTrapezon(const DLtrapezon &trapezon)
 // other is painted over the clip's rectangle, without masks. What is erased counts as not covered.
 DLresult DLrenderContext::Erase()
 {
-    ensureSelected();
-    if (selected.inkRop == ROP_DESTINATION)
+    ensureDerived();
+    if (derived.inkRop == ROP_DESTINATION)
         return DL_SUCCESS;
     if (std::optional<bool> solid = fill.solidFill()) {
         std::memset(band.data, *solid ? 0xff : 0, band.box.height() * surfaceData.widthBytes);
         return maskContext ? maskContext->Erase() : DL_SUCCESS;
     }
-    const DLbox &box = selected.clipBox;
+    const DLbox &box = derived.clipBox;
     paintBox(box, false);
     if (maskContext) {
         std::uint8_t marking = maskContext->rop;

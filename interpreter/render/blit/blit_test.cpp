@@ -49,8 +49,10 @@ TEST(Blit, scaling_is_exact_at_all_sizes)
 {
     std::mt19937 random(2);
     for (int round = 0; round < 300; ++round) {
-        auto length = [&] {  // of all magnitudes
-            return static_cast<int>(32767 - random() % 32767) >> random() % 12 | 1;
+        auto length = [&] {  // odd, and of all magnitudes
+            int longest = 32767 - random() % 32767;
+            int magnitude = random() % 12;
+            return longest >> magnitude | 1;
         };
         DLscaler scaler{length(), length()};
         scaler.bias = random() % scaler.source;

@@ -71,8 +71,11 @@ DLbuildContext::~DLbuildContext()
                 RefCountRemove(object);
         return true;
     });
-    while (firstBlock)
-        DLAllocatorFree(std::exchange(firstBlock, firstBlock->next));
+    while (firstBlock) {
+        DLblock *next = firstBlock->next;
+        DLAllocatorFree(firstBlock);
+        firstBlock = next;
+    }
 }
 
 bool DLbuildContext::addBlock()
@@ -82,7 +85,10 @@ bool DLbuildContext::addBlock()
         return false;
     block->next = nullptr;
     block->used = 0;
-    (currentBlock ? currentBlock->next : firstBlock) = block;
+    if (currentBlock)
+        currentBlock->next = block;
+    else
+        firstBlock = block;
     currentBlock = block;
     blockBytes += DLblock::capacity;
     return true;
@@ -99,7 +105,8 @@ DLentry *DLbuildContext::append(DLopcode opcode, std::size_t extra, const Fields
     *entry = {opcode, static_cast<std::uint16_t>(length)};
     [[maybe_unused]] std::size_t offset = 0;
     ((entry->put(fields, offset), offset += sizeof fields), ...);
-    previousEntry = std::exchange(lastEntry, entry);
+    previousEntry = lastEntry;
+    lastEntry = entry;
     return entry;
 }
 
@@ -166,7 +173,8 @@ DLresult DLbuildContext::SetFillColor(DLcolor color)
     }
     if (!colorToReplace)
         return record(DLOP_SET_FILL_COLOR, color);
-    std::exchange(colorToReplace, nullptr)->put(color);
+    colorToReplace->put(color);
+    colorToReplace = nullptr;
     return checkBudget();
 }
 
@@ -327,8 +335,10 @@ void DLbuildContext::countPatch(const DLpatchSource &source)
     ++patches.count;
     for (const DLsurfaceData &plane : source.surface.planes()) {
         DBGassert(plane.compressor || plane.uncompressedSize == plane.currentSize);
-        (plane.compressor ? patches.compressedBytes : patches.uncompressedBytes) +=
-            plane.currentSize;
+        if (plane.compressor)
+            patches.compressedBytes += plane.currentSize;
+        else
+            patches.uncompressedBytes += plane.currentSize;
     }
 }
 
