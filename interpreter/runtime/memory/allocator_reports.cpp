@@ -99,8 +99,7 @@ void PMprintPiece(std::uint32_t blocks, std::size_t bytes)
 void bitfieldHeapSummary()
 {
     std::size_t used = bitfieldBytesInUse();
-    std::size_t overhead =
-        PMblocks.pool_base - reinterpret_cast<std::uint8_t *>(PMblocks.map.free_list_base);
+    std::size_t overhead = PMblocks.pool_base - PMblocks.free_list_base;
     std::size_t heap = overhead + bitfieldPoolSize();
     int width = heap > 999999999 ? 10 : heap > 99999999 ? 9 : heap > 9999999 ? 8 : 7;
     BIOSprintf("Block size         = %d bytes\n", as_int(BLOCKSIZE));
@@ -128,7 +127,7 @@ void bitfieldFragReport(int withHistogram)
         ++histogram[piece.blocks < many ? piece.blocks : 0];
     }
     double average = spans > 0 ? double(free) / spans : 0;
-    double others = spans > 1 ? double(free - longest) / (spans - 1) : 0;
+    double average_of_others = spans > 1 ? double(free - longest) / (spans - 1) : 0;
     BIOSprintf("Fragmentation Report:\n");
     BIOSprintf("- Free Space:           %u spans, %u blocks, %u bytes, %2.2f%%\n", spans, free,
                unsigned(free * BLOCKSIZE), percent(free, PMblocks.map.num_blocks));
@@ -136,8 +135,8 @@ void bitfieldFragReport(int withHistogram)
                unsigned(longest * BLOCKSIZE), percent(longest, free));
     BIOSprintf("- Avg. Span Size:       %2.2f blocks, %2.2f bytes, %2.2f%%\n", average,
                average * BLOCKSIZE, percent(average, free));
-    BIOSprintf("- Adj. Avg. Span Size:  %2.2f blocks, %2.2f bytes, %2.2f%%\n", others,
-               others * BLOCKSIZE, percent(others, free));
+    BIOSprintf("- Adj. Avg. Span Size:  %2.2f blocks, %2.2f bytes, %2.2f%%\n", average_of_others,
+               average_of_others * BLOCKSIZE, percent(average_of_others, free));
     if (!withHistogram)
         return;
     BIOSprintf("- Free Block Size Histogram:\n");
@@ -198,12 +197,12 @@ void bitfieldDumpBitmap()
     if (!DBGenabled(DBGMEMORY))
         return;
     for (std::uint32_t word = 0; word < map.words; ++word) {
-        std::uint32_t used = map.free_list_base[word];
+        std::uint32_t used = map.used_bits[word];
         BIOSprintf("%6d: %08x\n", word * 32, used);
         if (used != 0 && used != ~0u)
             continue;
         std::uint32_t last = word;  // of a run of equal words
-        while (last + 1 < map.words && map.free_list_base[last + 1] == used)
+        while (last + 1 < map.words && map.used_bits[last + 1] == used)
             ++last;
         if (last > word)
             BIOSprintf(".................\n");

@@ -117,8 +117,8 @@ void bitfieldVerify()
         DBGassert(piece.used || holds_pattern(piece.first, piece.blocks));
 }
 
-// Blocks that became free.
-void give_up(std::uint32_t first, std::uint32_t blocks)
+// Fills free blocks with their pattern or hides them, so that a later use of them is noticed.
+void watch_free_blocks(std::uint32_t first, std::uint32_t blocks)
 {
     PMreveal(block_address(first), blocks * BLOCKSIZE);  // caches hide what they keep
     if (has(PM_FILL_FREE))
@@ -233,12 +233,13 @@ void *resize(const PMpiece &old, std::size_t size, const char *file, int line)
     PMreveal(block_address(first), blocks * BLOCKSIZE);
     std::memmove(block_address(first) + sizeof(PMblockHeader), old.memory(),
                  std::min(old.usableBytes(), size));
-    std::uint32_t end = first + blocks;
+    // Old blocks before and behind the new run are free now.
     std::uint32_t old_end = old.first + old.blocks;
     if (old.first < first)
-        give_up(old.first, std::min(first, old_end) - old.first);
-    if (old_end > end)
-        give_up(std::max(end, old.first), old_end - std::max(end, old.first));
+        watch_free_blocks(old.first, std::min(first, old_end) - old.first);
+    std::uint32_t behind = std::max(first + blocks, old.first);
+    if (behind < old_end)
+        watch_free_blocks(behind, old_end - behind);
     PMNotifyReclaim(&PMGlobalSpace, __FILE__, __LINE__);
     return hand_out(first, blocks, size, file, line);
 }
@@ -306,8 +307,9 @@ int bitfieldProlog(void *base, std::size_t size)
     PMreveal(base, size);
     PMblocks.guardBytes = has(PM_CHKOVERRUN) ? sizeof guard_pattern : 0;
     PMmapInit(PMblocks.map, start, num_blocks);
+    PMblocks.free_list_base = start;
     PMblocks.pool_base = pool_after_map(start, num_blocks);
-    give_up(0, num_blocks);
+    watch_free_blocks(0, num_blocks);
     DBGprint(DBGMEMORY, trace_setup,
              "bitfieldProlog: pool is %d blocks (%d bytes) at pool_base %p\n", num_blocks,
              static_cast<int>(bitfieldPoolSize()), PMblocks.pool_base);
@@ -358,7 +360,7 @@ void bitfieldFree(void *memory, const char *file, int line)
     PMpiece piece = piece_of(memory);
     bitfieldCheckGuard(piece, "bitfieldFree()");
     bitfieldRelease(piece, file, line);
-    give_up(piece.first, piece.blocks);
+    watch_free_blocks(piece.first, piece.blocks);
     bitfieldVerify();
     DBGprint(DBGMEMORY, trace_free, "bitfieldFree: %d bytes at %p (%s:%d), waste now %d\n",
              static_cast<int>(piece.usableBytes()), memory, PMsourceName(file), line,

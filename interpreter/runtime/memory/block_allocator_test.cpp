@@ -18,7 +18,8 @@ constexpr std::size_t header = sizeof(PMblockHeader);
 
 // A map beside the plainest one there is.
 struct model {
-    explicit model(std::uint32_t blocks) : used(blocks), memory(PMmapBytes(blocks) / 4 + 1)
+    explicit model(std::uint32_t blocks)
+        : used(blocks), memory(PMmapBytes(blocks) / sizeof(std::uint32_t) + 1)
     {
         PMmapInit(map, memory.data(), blocks);
     }

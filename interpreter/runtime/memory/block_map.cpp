@@ -63,17 +63,17 @@ std::uint32_t longest_run(std::uint32_t bits)
 // Runs may go on in the next word, so the word before the first one may change too.
 void bitfieldUpdateSummary(PMblockMap &map, std::uint32_t first, std::uint32_t last)
 {
-    const std::uint32_t *used = map.free_list_base;
-    if (first > 0 && used[first - 1] >> (word_bits - 1) == 0)
+    if (first > 0 && map.used_bits[first - 1] >> (word_bits - 1) == 0)
         --first;
-    std::uint32_t carry = std::countr_zero(used[last + 1]);
+    std::uint32_t carry = std::countr_zero(map.used_bits[last + 1]);
     for (std::uint32_t word = last + 1; word-- > first;) {
-        std::uint32_t top = std::countl_zero(used[word]);
+        std::uint32_t top = std::countl_zero(map.used_bits[word]);
         if (top == word_bits)
             map.summary[word] = word_bits + carry;
         else
-            map.summary[word] = std::max(longest_run(~used[word]), top > 0 ? top + carry : 0);
-        carry = std::countr_zero(used[word]);
+            map.summary[word] =
+                std::max(longest_run(~map.used_bits[word]), top > 0 ? top + carry : 0);
+        carry = std::countr_zero(map.used_bits[word]);
     }
 }
 
@@ -92,7 +92,6 @@ std::uint32_t next_candidate(const PMblockMap &map, std::uint32_t word, std::uin
 
 std::uint32_t find_run(const PMblockMap &map, std::uint32_t count)
 {
-    const std::uint32_t *used = map.free_list_base;
     std::uint32_t word = map.search_start_table[std::min(count, PM_HINTS) - 1];
     for (;;) {
         // The summary looks no further than the next word, so longer runs are measured below.
@@ -100,16 +99,17 @@ std::uint32_t find_run(const PMblockMap &map, std::uint32_t count)
         if (word >= map.words)
             return PM_NO_RUN;
         if (count <= word_bits) {
-            std::uint64_t free = ~(used[word] | std::uint64_t{used[word + 1]} << word_bits);
+            std::uint64_t free =
+                ~(map.used_bits[word] | std::uint64_t{map.used_bits[word + 1]} << word_bits);
             return word * word_bits + std::countr_zero(runs_of(free, count));
         }
         // So long a run reaches the end of its first word.
-        std::uint32_t length = std::countl_zero(used[word]);
+        std::uint32_t length = std::countl_zero(map.used_bits[word]);
         std::uint32_t first = (word + 1) * word_bits - length;
-        for (++word; length < count && used[word] == 0; ++word)
+        for (++word; length < count && map.used_bits[word] == 0; ++word)
             length += word_bits;
         if (length < count)
-            length += std::countr_zero(used[word]);
+            length += std::countr_zero(map.used_bits[word]);
         if (length >= count)
             return first;
     }
@@ -148,11 +148,11 @@ void PMmapInit(PMblockMap &map, void *memory, std::uint32_t num_blocks)
     map = {};
     map.num_blocks = num_blocks;
     map.words = (num_blocks + word_bits - 1) / word_bits;
-    map.free_list_base = static_cast<std::uint32_t *>(memory);
-    map.free_list_base[map.words] = ~0u;
+    map.used_bits = static_cast<std::uint32_t *>(memory);
+    map.used_bits[map.words] = ~0u;
     if (num_blocks % word_bits != 0)
-        map.free_list_base[map.words - 1] = ~0u << num_blocks % word_bits;
-    map.summary = reinterpret_cast<std::uint8_t *>(map.free_list_base + map.words + 1);
+        map.used_bits[map.words - 1] = ~0u << num_blocks % word_bits;
+    map.summary = reinterpret_cast<std::uint8_t *>(map.used_bits + map.words + 1);
     bitfieldUpdateSummary(map, 0, map.words - 1);
     std::memset(map.summary + map.words, end_of_summary, sizeof(std::uint64_t));
 }
@@ -168,11 +168,11 @@ std::uint32_t PMtakeRun(PMblockMap &map, std::uint32_t count)
 
 bool PMmarkRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
 {
-    std::uint32_t *used = map.free_list_base;
-    if (!each_word(first, count, [=](auto word, auto mask) { return (used[word] & mask) == 0; }))
+    if (!each_word(first, count,
+                   [&](auto word, auto mask) { return (map.used_bits[word] & mask) == 0; }))
         return false;
-    each_word(first, count, [=](auto word, auto mask) {
-        used[word] |= mask;
+    each_word(first, count, [&](auto word, auto mask) {
+        map.used_bits[word] |= mask;
         return true;
     });
     map.blocks_in_use += count;
@@ -182,11 +182,11 @@ bool PMmarkRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
 
 bool PMfreeRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
 {
-    std::uint32_t *used = map.free_list_base;
-    if (!each_word(first, count, [=](auto word, auto mask) { return (~used[word] & mask) == 0; }))
+    if (!each_word(first, count,
+                   [&](auto word, auto mask) { return (~map.used_bits[word] & mask) == 0; }))
         return false;
-    each_word(first, count, [=](auto word, auto mask) {
-        used[word] &= ~mask;
+    each_word(first, count, [&](auto word, auto mask) {
+        map.used_bits[word] &= ~mask;
         return true;
     });
     map.blocks_in_use -= count;
@@ -197,20 +197,20 @@ bool PMfreeRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
 
 bool PMisUsed(const PMblockMap &map, std::uint32_t block)
 {
-    return (map.free_list_base[block / word_bits] >> block % word_bits & 1) != 0;
+    return (map.used_bits[block / word_bits] >> block % word_bits & 1) != 0;
 }
 
 std::uint32_t PMfreeAfter(const PMblockMap &map, std::uint32_t block, std::uint32_t enough)
 {
     std::uint32_t word = block / word_bits;
     std::uint32_t offset = block % word_bits;
-    std::uint32_t rest = map.free_list_base[word] >> offset;
+    std::uint32_t rest = map.used_bits[word] >> offset;
     if (rest != 0)
         return std::countr_zero(rest);
     std::uint32_t free = word_bits - offset;
-    while (free < enough && map.free_list_base[++word] == 0)
+    while (free < enough && map.used_bits[++word] == 0)
         free += word_bits;
-    return free < enough ? free + std::countr_zero(map.free_list_base[word]) : free;
+    return free < enough ? free + std::countr_zero(map.used_bits[word]) : free;
 }
 
 std::uint32_t PMfreeBefore(const PMblockMap &map, std::uint32_t block, std::uint32_t enough)
@@ -219,13 +219,13 @@ std::uint32_t PMfreeBefore(const PMblockMap &map, std::uint32_t block, std::uint
     std::uint32_t offset = block % word_bits;
     std::uint32_t free = 0;
     if (offset > 0) {
-        free = std::countl_zero(map.free_list_base[word] << (word_bits - offset));
+        free = std::countl_zero(map.used_bits[word] << (word_bits - offset));
         if (free < offset)
             return free;
         free = offset;
     }
     while (word-- > 0 && free < enough) {
-        std::uint32_t top = std::countl_zero(map.free_list_base[word]);
+        std::uint32_t top = std::countl_zero(map.used_bits[word]);
         free += top;
         if (top < word_bits)
             break;
@@ -238,7 +238,7 @@ std::uint32_t PMlongestRun(const PMblockMap &map)
     std::uint32_t longest = 0;
     std::uint32_t run = 0;  // reaches the end of the word before
     for (std::uint32_t word = 0; word < map.words; ++word) {
-        std::uint32_t used = map.free_list_base[word];
+        std::uint32_t used = map.used_bits[word];
         run += std::countr_zero(used);
         longest = std::max({longest, run, std::uint32_t{map.summary[word]}});
         if (used != 0)
@@ -251,6 +251,6 @@ std::uint32_t PMcountUsed(const PMblockMap &map)
 {
     std::uint32_t free = 0;
     for (std::uint32_t word = 0; word < map.words; ++word)
-        free += std::popcount(~map.free_list_base[word]);
+        free += std::popcount(~map.used_bits[word]);
     return map.num_blocks - free;
 }

@@ -15,8 +15,7 @@ struct PMblockMap {
     std::uint32_t num_blocks = 0;
     std::uint32_t blocks_in_use = 0;
     std::uint32_t words = 0;
-    // A bitmap, and no list: the bit of a block is 1 while it is in use. A word of ones follows.
-    std::uint32_t *free_list_base = nullptr;
+    std::uint32_t *used_bits = nullptr;  // 1: the block is in use; a word of ones follows
     std::uint8_t *summary = nullptr;
     std::uint32_t search_start_table[PM_HINTS] = {};  // words, never falling
 };

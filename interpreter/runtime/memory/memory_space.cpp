@@ -27,6 +27,7 @@ bool reports_sizes()
            (DBGmemoryMask() & DBGMEM_STARTUP) != 0;
 }
 
+// Ends a cycle, whether it found memory or not.
 void EndReclaim(PMspace *space)
 {
     DBGassert(space->currentStep != 0);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 #include "interpreter/graphics/memory/memory_cache.h"
 #include "interpreter/runtime/memory/block_allocator.h"
@@ -147,7 +148,7 @@ TEST_F(MemoryCache, hands_a_freed_block_to_the_next_request_of_its_size)
         pdiFree(block);
 }
 
-// That is 1000 blocks of 48 bytes, and 50,000 bytes of bigger ones.
+// The cache keeps at most 1000 blocks of 48 bytes, and 50,000 bytes of bigger ones.
 TEST_F(MemoryCache, keeps_no_more_than_its_share)
 {
     std::vector<void *> blocks;

@@ -15,10 +15,11 @@ constexpr std::uint32_t PM_STRIPEFREE = 0x10000;  // only free memory holds its 
 constexpr std::uint32_t PM_CHKOVERRUN = 0x80000;  // a pattern follows each allocation
 
 struct PMpool {
-    PMblockMap map;  // holds no block while the pool is closed
-    std::uint8_t *pool_base = nullptr;
-    std::size_t waste = 0;       // of all allocations
-    std::size_t guardBytes = 0;  // behind each allocation, when overruns are looked for
+    PMblockMap map;                          // holds no block while the pool is closed
+    std::uint8_t *free_list_base = nullptr;  // the map's memory, which lies before the blocks
+    std::uint8_t *pool_base = nullptr;       // the first block
+    std::size_t waste = 0;                   // of all allocations
+    std::size_t guardBytes = 0;              // behind each allocation, when overruns are looked for
 };
 
 extern PMpool PMblocks;

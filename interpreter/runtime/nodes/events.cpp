@@ -117,9 +117,8 @@ const char *STeventName(int event)
         return name;
 
     // Engines report their state in the low byte of an event.
-    constexpr int last_engine_event = 151;  // "PAGEINFO", the last in bios/engine_events.cpp
     int engine_event = event & 0xFF;
-    if (engine_event >= ENGINE_READY && engine_event <= last_engine_event)
+    if (engine_event >= ENGINE_READY && engine_event <= PAGEINFO)
         return BIOSEngineEventName(engine_event);
     std::snprintf(text, sizeof text, "unknown event %d", event);
     return text;

@@ -88,7 +88,8 @@ enum STengineEvent : int {
     MANUAL_FEED_CLEAR,
     ENGTONERLOW = 139,
     ENGPAPEROUT = 141,  // detail: a paper source (OMPAPERSRC)
-    ENGPAPERIN
+    ENGPAPERIN,
+    PAGEINFO = 151  // the last that an engine reports
 };
 
 enum STstateEvent : int {

@@ -48,8 +48,11 @@ struct STjob {
     IOchannel *output;
     IOchannel *qa;  // nothing uses it
     IOchannel *debug;
-    std::uint32_t inputBytes;  // of the job once it has run; until then the channel's before it
+
+    // Only noted: while the job runs, its channels' totals at the start; then its own bytes.
+    std::uint32_t inputBytes;
     std::uint32_t outputBytes;
+
     std::uint32_t inputTimeout;  // milliseconds
     std::uint32_t startTime;     // as timerNow()
     std::uint32_t endTime;       // 0 until then
@@ -105,7 +108,7 @@ STjob *jobFirstRequested();
 STjob *jobFirstRunning();
 STjob *jobFirstPrinting();
 
-// 1 when the job's next page lies outside the pages that PJL asked for.
+// 1 when the job's next page is to be dropped: it lies outside the pages that PJL asked for.
 int jobQueryPrint(const STjob *job);
 
 // What the page queue notes.

@@ -16,9 +16,12 @@
 
 namespace {
 
-// Pauses in ticks of 10 ms: between two looks at the channels, without and with a time limit, and
-// before a job that found no memory is tried again.
-constexpr std::uint32_t endless_wait_ticks = 1, limited_wait_ticks = 10, memory_wait_ticks = 1;
+// Pauses between two looks at the channels, without and with a time limit, in ticks of 10 ms.
+constexpr std::uint32_t endless_wait_poll_ticks = 1;
+constexpr std::uint32_t limited_wait_poll_ticks = 10;
+
+// The pause before a job that found no memory is tried again. It lets others run.
+constexpr std::uint32_t memory_retry_ticks = 1;
 
 // 0 with the first channel that has data; waits for one as long as the options say.
 int wait_for_channel(IOchannel **channel)
@@ -31,7 +34,7 @@ int wait_for_channel(IOchannel **channel)
             DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: no channel with data \n");
             return ST_NO_DATA;
         }
-        timerSleep(endless ? endless_wait_ticks : limited_wait_ticks);
+        timerSleep(endless ? endless_wait_poll_ticks : limited_wait_poll_ticks);
     }
     DBGassert(!channelValidate(*channel));
     DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: channel with data %s\n",
@@ -61,13 +64,6 @@ STpipeline *pipeline_for(STpipelineType *pipelineType)
     return pipelineCreate(pipelineType);
 }
 
-// Lets others run before the job is tried again.
-int wait_for_memory()
-{
-    timerSleep(memory_wait_ticks);
-    return ST_NO_MEMORY;
-}
-
 bool is_for(const STjob *job, const char *namePipeline)
 {
     return job && !std::strcmp(job->namePipeline, namePipeline);
@@ -87,8 +83,10 @@ int stDoNextJob(const char *namePipeline)
         if (int error = wait_for_channel(&channel))
             return error;
         job = request_job_for(channel, namePipeline);
-        if (!job)
-            return wait_for_memory();
+        if (!job) {
+            timerSleep(memory_retry_ticks);
+            return ST_NO_MEMORY;
+        }
     }
     DBGassert(!job->driver || !ODValidateDriver(job->driver));
 
@@ -100,8 +98,10 @@ int stDoNextJob(const char *namePipeline)
         return 0;
     }
     STpipeline *pipeline = pipeline_for(pipelineType);
-    if (!pipeline)
-        return wait_for_memory();
+    if (!pipeline) {
+        timerSleep(memory_retry_ticks);
+        return ST_NO_MEMORY;
+    }
     STnode *node = pipelineFirstNode(pipeline);
     DBGassert(!nodeValidate(node));
     DBGprint(DBGSTATEMANAGER, ST_TRACE_JOBS, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,

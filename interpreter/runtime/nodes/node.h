@@ -177,16 +177,17 @@ void nodePrint(const char *message);  // traces all nodes with their status
 int inputOnline(const STnode *node);
 int nodeSetOnline(STnode *node, int online);  // only while the node is active
 
-// 0 when the status may follow the present one, and did; 1 otherwise. `force` asks nothing.
+// Sets the status and returns 0; or 1 when it may not follow the present one, unless `force` is
+// set.
 int nodeChangeStatus(STnode *node, int status, int force);
-int nodeForceSleeping(STnode *node);  // asks nothing either
+int nodeForceSleeping(STnode *node);  // sets NODE_STATUS_SLEEPING, whatever the present one is
 
-// Whether the node may send or meet an event now: 0, or 1 after a report. nodeCanSendControl()
-// answers the other way round.
+// 0 when the node may send or meet the event now; else 1, after a report.
 int nodeValidateSendControl(const STnode *node, int event);
-int nodeCanSendControl(const STnode *node, int event);
 int nodeValidateInputEvent(const STnode *node, int event);
 int nodeValidateOutputEvent(const STnode *node, int event);
+
+int nodeCanSendControl(const STnode *node, int event);  // 1 when it may, else 0 after a report
 
 // The event that ends a job whose input came to `result`: not every one can be sent.
 int nodeEndOfJob(int result);
@@ -209,7 +210,7 @@ int nodeUsualAnswer(const STnode *node, int event);
 int nodeOffline(STnode *node);
 
 // For the state manager.
-int nodeCallTask(STnode *node);    // returns what the task does
+int nodeCallTask(STnode *node);    // returns the task's result
 int nodeInitialize(STnode *node);  // runs the task until it returns
 
 // Sets the status of the node and of its pipeline after an event that the node has sent.

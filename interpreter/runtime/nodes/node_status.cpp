@@ -84,8 +84,8 @@ constexpr status_rule changes[] = {
 
 constexpr status_set at_work = in(NODE_STATUS_RUNNING, NODE_STATUS_INPUT_EOJ,
                                   NODE_STATUS_OUTPUT_EOJ, NODE_STATUS_PURGED_CONSUME_MAILBOX);
-constexpr status_set can_stop = in(NODE_STATUS_INITIALIZED, NODE_STATUS_SENT_CONTROL_EOJ) |
-                                at_work | in(NODE_STATUS_DEINITIALIZING);
+constexpr status_set can_stop =
+    at_work | in(NODE_STATUS_INITIALIZED, NODE_STATUS_SENT_CONTROL_EOJ, NODE_STATUS_DEINITIALIZING);
 constexpr status_set any = ~0u;
 
 // What a node in one of these statuses may send. Nothing else may be sent at all.
