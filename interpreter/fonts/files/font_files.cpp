@@ -5,10 +5,11 @@
 
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/files/fs.h"
+#include "interpreter/runtime/files/fs_rom.h"
 
 namespace {
 
-constexpr char built_in_volume[] = {1, 0};  // device ids as a text: only the ROM volume's
+constexpr char built_in_volume[] = {ROM_DEVICE_ID, 0};  // as a text of device ids
 
 PDIfile open_file(const char *path)
 {

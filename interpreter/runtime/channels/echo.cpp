@@ -199,8 +199,10 @@ std::int32_t echo_consumed(channelEchoState *state, std::int32_t count)
     std::uint32_t position = state->consumedOffset;
     while (state->pending && count > 0) {
         auto unnoted = static_cast<std::int32_t>(state->pending->offset - position);
-        std::int32_t passed = unnoted < count ? unnoted : count;
-        if (unnoted <= 0 && echo_first_piece(state, position, count, &passed) != 0)
+        std::int32_t passed;
+        if (unnoted > 0)
+            passed = unnoted < count ? unnoted : count;
+        else if (echo_first_piece(state, position, count, &passed) != 0)
             return -1;
         position += passed;
         count -= passed;

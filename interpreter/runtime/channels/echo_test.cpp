@@ -11,10 +11,7 @@ class Echo : public hosted_test, public testing::WithParamInterface<int> {
 protected:
     Echo()
     {
-        volume = {};
-        FSIprologue();
-        FSIinstallPartition(testing_partition, testing_volume_ops);
-        FSIalias("0:", 0);
+        start_testing_volume();
         state = channelEchoCreate();
     }
     ~Echo() override

@@ -1,6 +1,7 @@
 #include "interpreter/host/testing.h"
 #include "interpreter/runtime/channels/kinds.h"
 #include "interpreter/runtime/channels/omni.h"
+#include "interpreter/runtime/channels/testing_input.h"
 #include "interpreter/runtime/files/testing_volume.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/options/options.h"
@@ -11,11 +12,8 @@ class FileChannel : public hosted_test {
 protected:
     FileChannel()
     {
-        volume = {};
+        start_testing_volume();
         volume.files["job"] = "0123456789";
-        FSIprologue();
-        FSIinstallPartition(testing_partition, testing_volume_ops);
-        FSIalias("0:", 0);
         channelPrologue();
         channelInstall(CHANNEL_FILE, "fs", 0, OMIOFS, OMEMULATION, OMENABLE1284,
                        fileChannelOperations, &channel);
@@ -34,48 +32,33 @@ protected:
         EXPECT_EQ(channel->operations.setConfiguration(channel, &config), 0);
     }
 
-    std::string read(std::int32_t *event = nullptr)
-    {
-        const std::uint8_t *data;
-        std::int32_t count = channelInputNonBlocking(channel, &data);
-        if (event)
-            *event = count;
-        return count > 0 ? std::string(reinterpret_cast<const char *>(data), count) : "";
-    }
-
     IOchannel *channel;
 };
 
 TEST_F(FileChannel, reads_its_file_through_two_buffers)
 {
-    std::int32_t event;
-    read(&event);
-    EXPECT_EQ(event, NODE_INPUT_EOJ);
+    EXPECT_EQ(read_input(channel).result, NODE_INPUT_EOJ);
 
     configure("0:job");
-    EXPECT_EQ(read(), "0123");
-    EXPECT_EQ(read(), "4567");
-    read(&event);  // both buffers are full, and nothing has been consumed
-    EXPECT_EQ(event, NODE_INPUT_FAILURE);
+    EXPECT_EQ(read_input(channel).data, "0123");
+    EXPECT_EQ(read_input(channel).data, "4567");
+    // Both buffers are full, and nothing has been consumed.
+    EXPECT_EQ(read_input(channel).result, NODE_INPUT_FAILURE);
     channelInputConsume(channel, 6);
-    EXPECT_EQ(read(), "89");
+    EXPECT_EQ(read_input(channel).data, "89");
     channelInputConsume(channel, NODE_CONSUME_RESET);
-    EXPECT_EQ(read(), "67");
-    EXPECT_EQ(read(), "89");
-    read(&event);
-    EXPECT_EQ(event, NODE_INPUT_EOJ);
+    EXPECT_EQ(read_input(channel).data, "67");
+    EXPECT_EQ(read_input(channel).data, "89");
+    EXPECT_EQ(read_input(channel).result, NODE_INPUT_EOJ);
 
     channelInputConsume(channel, NODE_CONSUME_EOJ);
-    read(&event);
-    EXPECT_EQ(event, NODE_INPUT_EOJ);
+    EXPECT_EQ(read_input(channel).result, NODE_INPUT_EOJ);
 }
 
 TEST_F(FileChannel, fails_without_its_file)
 {
-    std::int32_t event;
     configure("0:absent");
-    read(&event);
-    EXPECT_EQ(event, NODE_INPUT_FAILURE);
+    EXPECT_EQ(read_input(channel).result, NODE_INPUT_FAILURE);
     EXPECT_EQ(channel->operations.seek(channel, 1), -1);
     EXPECT_EQ(channel->operations.size(channel), -1);
 }

@@ -10,12 +10,9 @@ namespace {
 
 constexpr std::size_t slot_size = sizeof(ioHeaderObject) + USB_BUFFER_SIZE;
 
-// So many readers may find the buffers full and give up without consuming anything. Then nobody
-// will ever read on, and the data is dropped for the job to end.
-constexpr std::uint8_t max_readers_given_up = 8;
-
 ioHeaderObject *take_slot(ioHeaderOmnibus *omnibus, std::size_t size)
 {
+    // A configuration may name another buffer size, but all slots have this one.
     DBGassert(size == (sizeof(ioHeaderObject) + USB_BUFFER_SIZE));
     for (usbHeaderObject &slot : omnibus->pool) {
         if (!slot.busy) {
@@ -73,7 +70,6 @@ std::int32_t usbFill(ioHeaderOmnibus *omnibus)
         BIOSprintf("Read data error.\n");
     if (count <= 0)
         return 0;
-    omnibus->deliveredIndex = index;
     omnibus->receivedIndex += count;
     return count;
 }
@@ -119,21 +115,20 @@ std::int32_t append_buffer(ioHeaderOmnibus *omnibus)
 std::int32_t next_bytes(ioHeaderOmnibus *omnibus, const std::uint8_t **data)
 {
     if (omnibus->deliveredBuffer != omnibus->receivedBuffer) {
-        DBGprint(DBGIO, IO_TRACE_DELIVERY, "%s: delvd!=recvd;\n", "io_theWork");
+        DBGprint(DBGIO, IO_TRACE_DELIVERY, "io_theWork: delvd!=recvd;\n");
         return deliver_rest_of_older(omnibus, data);
     }
     if (omnibus->deliveredIndex != omnibus->receivedIndex) {
-        DBGprint(DBGIO, IO_TRACE_DELIVERY, "%s: delvd==recvd; delvd_index!=recvd_index;\n",
-                 "io_theWork");
+        DBGprint(DBGIO, IO_TRACE_DELIVERY, "io_theWork: delvd==recvd; delvd_index!=recvd_index;\n");
         return deliver_rest_of_newest(omnibus, data);
     }
     if (omnibus->receivedIndex < USB_BUFFER_SIZE) {
-        DBGprint(DBGIO, IO_TRACE_DELIVERY, "%s: delvd==recvd; delvd_index==recvd_index!=NOM;\n",
-                 "io_theWork");
+        DBGprint(DBGIO, IO_TRACE_DELIVERY,
+                 "io_theWork: delvd==recvd; delvd_index==recvd_index!=NOM;\n");
         return receive(omnibus, data);
     }
-    DBGprint(DBGIO, IO_TRACE_DELIVERY, "%s: delvd==recvd; delvd_index==recvd_index==NOM;\n",
-             "io_theWork");
+    DBGprint(DBGIO, IO_TRACE_DELIVERY,
+             "io_theWork: delvd==recvd; delvd_index==recvd_index==NOM;\n");
     std::int32_t event = append_buffer(omnibus);
     return event ? event : receive(omnibus, data);
 }
@@ -216,7 +211,7 @@ std::int32_t io_theWork(IOchannel *channel, const std::uint8_t **data)
 {
     std::int32_t result = next_bytes(channel->omnibus, data);
     if (result)
-        DBGprint(DBGIO, IO_TRACE_LIFE, "%s: %s: %s\n", "io_theWork", channel->name,
+        DBGprint(DBGIO, IO_TRACE_LIFE, "io_theWork: %s: %s\n", channel->name,
                  nodeEventString(result));
     return result;
 }
@@ -248,7 +243,7 @@ void ioReset(ioHeaderOmnibus *omnibus)
     if (!omnibus->quotaExceeded)
         return;
     omnibus->quotaExceeded = false;
-    if (++omnibus->readersGivenUp < max_readers_given_up)
+    if (++omnibus->readersGivenUp < USB_MAX_READERS_GIVEN_UP)
         return;
     omnibus->readersGivenUp = 0;
     BIOSprintf("%s: input that no reader takes is dropped\n", omnibus->channel->name);

@@ -12,6 +12,10 @@
 constexpr std::int32_t USB_BUFFER_SIZE = 4096;
 constexpr std::int32_t USB_BUFFERS = 3;
 
+// So many readers may find the buffers full and give up without consuming anything. Then nobody
+// will ever read on, and the data is dropped for the job to end.
+constexpr std::uint8_t USB_MAX_READERS_GIVEN_UP = 8;
+
 struct ioHeaderObject {
     ioHeaderObject *next;  // newer
     std::uint8_t *data;    // right behind this header

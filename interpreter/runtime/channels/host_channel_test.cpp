@@ -3,6 +3,7 @@
 #include "interpreter/host/testing.h"
 #include "interpreter/runtime/channels/host_buffers.h"
 #include "interpreter/runtime/channels/kinds.h"
+#include "interpreter/runtime/channels/testing_input.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/options/option_manager.h"
 
@@ -31,22 +32,16 @@ protected:
     }
     ~HostChannel() override { channelEpilogue(); }
 
-    // One piece of input, or the event in its place.
-    std::string read(std::int32_t *event = nullptr)
+    // All that the channel delivers now, with the result that ended it.
+    testing_input read_all()
     {
-        const std::uint8_t *data;
-        std::int32_t count = channelInputNonBlocking(channel, &data);
-        if (event)
-            *event = count;
-        return count > 0 ? std::string(reinterpret_cast<const char *>(data), count) : "";
-    }
-
-    std::string read_all(std::int32_t *event)
-    {
-        std::string all, piece;
-        while (piece = read(event), *event > 0)
-            all += piece;
-        return all;
+        std::string all;
+        for (;;) {
+            testing_input piece = read_input(channel);
+            if (piece.result <= 0)
+                return {all, piece.result};
+            all += piece.data;
+        }
     }
 
     IOchannel *channel;
@@ -55,24 +50,23 @@ protected:
 TEST_F(HostChannel, holds_no_more_than_its_quota)
 {
     std::string job = host_data = numbered(20000);
-    std::int32_t event;
-    EXPECT_EQ(read_all(&event), job.substr(0, quota));
-    EXPECT_EQ(event, NODE_INPUT_QUOTA_EXCEEDED);
+    testing_input input = read_all();
+    EXPECT_EQ(input.data, job.substr(0, quota));
+    EXPECT_EQ(input.result, NODE_INPUT_QUOTA_EXCEEDED);
     channelInputConsume(channel, 5000);
-    EXPECT_EQ(read_all(&event), job.substr(quota, USB_BUFFER_SIZE));
-    EXPECT_EQ(event, NODE_INPUT_QUOTA_EXCEEDED);
+    input = read_all();
+    EXPECT_EQ(input.data, job.substr(quota, USB_BUFFER_SIZE));
+    EXPECT_EQ(input.result, NODE_INPUT_QUOTA_EXCEEDED);
 }
 
 TEST_F(HostChannel, delivers_again_what_was_not_consumed)
 {
     std::string job = host_data = numbered(5100);
-    std::int32_t event;
-    read_all(&event);
-    EXPECT_EQ(event, 0);
+    EXPECT_EQ(read_all().result, 0);
     channelInputConsume(channel, 100);
     channelInputConsume(channel, NODE_CONSUME_RESET);
-    EXPECT_EQ(read(), job.substr(100, USB_BUFFER_SIZE - 100));
-    EXPECT_EQ(read(), job.substr(USB_BUFFER_SIZE));
+    EXPECT_EQ(read_input(channel).data, job.substr(100, USB_BUFFER_SIZE - 100));
+    EXPECT_EQ(read_input(channel).data, job.substr(USB_BUFFER_SIZE));
     channelInputConsume(channel, 5000);
     // All is consumed: the newest buffer stays, empty.
     EXPECT_EQ(channel->omnibus->receivedIndex, 0);
@@ -86,10 +80,9 @@ TEST_F(HostChannel, keeps_the_stream_through_any_reading)
     std::string job = host_data = numbered(300000);
     std::size_t consumed = 0;
     while (consumed < job.size()) {
-        std::int32_t event = 1;
         std::string seen;
-        for (unsigned pieces = random() % 4 + 1; pieces && event > 0; --pieces)
-            seen += read(&event);
+        for (unsigned pieces = random() % 4 + 1; pieces > 0; --pieces)
+            seen += read_input(channel).data;
         ASSERT_EQ(seen, job.substr(consumed, seen.size()));
         std::size_t count = seen.empty() ? 0 : random() % (seen.size() + 1);
         channelInputConsume(channel, static_cast<std::int32_t>(count));
@@ -102,14 +95,11 @@ TEST_F(HostChannel, keeps_the_stream_through_any_reading)
 TEST_F(HostChannel, drops_input_that_no_reader_ever_takes)
 {
     std::string job = host_data = numbered(quota + 7);
-    std::int32_t event;
-    int readers = 0;
-    do {
-        ASSERT_LT(++readers, 10);
-        read_all(&event);
+    for (int reader = 0; reader < USB_MAX_READERS_GIVEN_UP; ++reader) {
+        EXPECT_EQ(read_all().result, NODE_INPUT_QUOTA_EXCEEDED);
         channelInputConsume(channel, NODE_CONSUME_RESET);
-    } while (event == NODE_INPUT_QUOTA_EXCEEDED);
-    EXPECT_EQ(read(), job.substr(quota));
+    }
+    EXPECT_EQ(read_input(channel).data, job.substr(quota));
 }
 
 TEST_F(HostChannel, gives_the_host_what_is_answered)

@@ -11,7 +11,7 @@ struct debug_module {
     char letter;  // on the command line
     const char *name;
     std::uint32_t mask = 0;
-    std::int8_t warnings = 1;
+    bool warnings = true;
 };
 
 // By DBGmodule.
@@ -101,7 +101,7 @@ void DBGfatal(const char *source, int line)
 
 int DBGenabled(int whom)
 {
-    return modules[whom].warnings != 0;
+    return modules[whom].warnings;
 }
 
 std::uint32_t DBGmask(int whom)

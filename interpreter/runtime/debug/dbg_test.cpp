@@ -72,11 +72,14 @@ TEST_F(DebugSwitches, silence_the_assertions_of_a_module)
     EXPECT_THAT(console, HasSubstr("Assert failed: \"1 + 1 == 3\" ../runtime/debug/dbg_test.cpp:"));
 }
 
-TEST_F(DebugSwitches, move_the_upper_end_of_a_range)
+TEST_F(DebugSwitches, move_one_end_of_a_range)
 {
     DBGsetRange(DBGPCL, 4, 9);
     EXPECT_EQ(DBGsetHigh('V', 6), 0x70u);
     EXPECT_EQ(DBGsetHigh('V', 2), 0x4u);
+    DBGsetRange(DBGPCL, 4, 9);
+    DBGsetLow('V', 8);
+    EXPECT_EQ(DBGmask(DBGPCL), 0x300u);
 }
 
 TEST_F(DebugSwitches, know_only_their_modules)

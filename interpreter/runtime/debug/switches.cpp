@@ -1,4 +1,5 @@
 // The command-line switches of the debug facility.
+#include <algorithm>
 #include <cstdlib>
 
 #include "interpreter/runtime/bios/switches.h"
@@ -41,8 +42,7 @@ int read_level(const char *&text)
 // "V9:12", "V:1E00" or "V9"
 void set_levels(const char *text)
 {
-    char letter = *text;
-    int whom = module_of(letter);
+    int whom = module_of(*text);
     ++text;
     if (*text == ':') {
         DBGsetMask(whom, static_cast<std::uint32_t>(std::strtoul(text + 1, nullptr, 16)));
@@ -51,8 +51,7 @@ void set_levels(const char *text)
     const char *digits = text;
     int lo = read_level(text);
     if (*text == 0 && text == digits + 1) {
-        DBGsetLow(letter, lo < middle_level ? lo : middle_level);
-        DBGsetHigh(letter, lo > middle_level ? lo : middle_level);
+        DBGsetRange(whom, std::min(lo, middle_level), std::max(lo, middle_level));
         return;
     }
     if (*text++ != ':')
@@ -96,7 +95,9 @@ int DBGparseOptions(int argc, char *argv[])
         return 0;
     }
     for (int i = 1; i < argc; ++i) {
-        const char *text = argv[i] + (argv[i][0] == '-');
+        const char *text = argv[i];
+        if (*text == '-')
+            ++text;
         if (*text == 'D')
             set_levels(text + 1);
         else if (*text == 'W')

@@ -11,11 +11,6 @@
 
 namespace {
 
-// In the mask of DBGFONTFILES.
-enum trace_level : std::uint32_t { devices = 0x40, handles = 0x80, opens = 0x100 };
-
-constexpr int rom_id = 1;
-
 struct {
     FSdevice *devices;  // in the order of installation
     FSfile *files;      // handle n is entry n - 1
@@ -66,7 +61,7 @@ FSerror open_on(FSdevice &device, FSfile &file, const char *name, int flags)
         return FS_NAMESIZE;
     // Why names that begin with a question mark aren't traced isn't known.
     if (name[0] != '?')
-        DBGprint(DBGFONTFILES, opens, "FSopen1 %s on %s\n", name, device.name);
+        DBGprint(DBGFONTFILES, FS_TRACE_OPEN, "FSopen1 %s on %s\n", name, device.name);
     std::strcpy(file.name, name);
     file.writable = flags & FS_WRITE;
     return device.driver->open(device, file, name, flags);
@@ -78,7 +73,7 @@ int FSProlog()
 {
     fs = {};
     DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "FSProlog: installing FS Devices\n");
-    if (FSInstallDevice(&ROMdevice(), rom_id)) {
+    if (FSInstallDevice(&ROMdevice(), ROM_DEVICE_ID)) {
         BIOSprintf("FSProlog: cannot install device ROM\n");
         return 1;
     }
@@ -116,10 +111,10 @@ FSerror FSmount(int id)
     if (!device)
         return FS_BADDEV;
     if (device->mounted) {
-        DBGprint(DBGFONTFILES, devices, "FSmount %s already mounted\n", device->name);
+        DBGprint(DBGFONTFILES, FS_TRACE_DEVICES, "FSmount %s already mounted\n", device->name);
         return FS_MOUNTED;
     }
-    DBGprint(DBGFONTFILES, devices, "FSmount %s %d\n", device->name, id);
+    DBGprint(DBGFONTFILES, FS_TRACE_DEVICES, "FSmount %s %d\n", device->name, id);
     return device->driver->mount(*device);
 }
 
@@ -128,14 +123,14 @@ FSerror FSdismount(int id)
     FSdevice *device = device_of(id);
     if (!device)
         return FS_BADDEV;
-    DBGprint(DBGFONTFILES, devices, "FSdismount %s\n", device->name);
+    DBGprint(DBGFONTFILES, FS_TRACE_DEVICES, "FSdismount %s\n", device->name);
     return device->driver->dismount(*device);
 }
 
 FSerror FSmountalldevs(int count)
 {
     std::size_t size = count * sizeof(FSfile);
-    DBGprint(DBGFONTFILES, devices, "FSmountalldevs: %d handles (%d bytes)\n", count,
+    DBGprint(DBGFONTFILES, FS_TRACE_DEVICES, "FSmountalldevs: %d handles (%d bytes)\n", count,
              static_cast<int>(size));
     fs.files = static_cast<FSfile *>(bitfieldMalloc(size));
     if (!fs.files) {
@@ -145,7 +140,7 @@ FSerror FSmountalldevs(int count)
     std::uninitialized_value_construct_n(fs.files, count);
     fs.file_count = count;
     for (FSdevice *device = fs.devices; device; device = device->next) {
-        DBGprint(DBGFONTFILES, devices, "FSmountalldevs: %s \n", device->name);
+        DBGprint(DBGFONTFILES, FS_TRACE_DEVICES, "FSmountalldevs: %s \n", device->name);
         FSerror error = FSmount(device->id);
         if (error && error != FS_NOMEDIA && error != FS_NOFILES) {
             BIOSprintf("FSmountalldevs: mount %s failed because of error %s\n", device->name,
@@ -159,7 +154,7 @@ FSerror FSmountalldevs(int count)
 FSerror FSdismountalldevs()
 {
     for (FSdevice *device = fs.devices; device; device = device->next) {
-        DBGprint(DBGFONTFILES, devices, "FSdismountalldevs: device %s\n", device->name);
+        DBGprint(DBGFONTFILES, FS_TRACE_DEVICES, "FSdismountalldevs: device %s\n", device->name);
         FSdismount(device->id);
     }
     bitfieldFree(fs.files);
@@ -180,13 +175,14 @@ FSerror fsDeviceInfo(int id, FSdeviceInfo &info)
 
 int FSopenf(const char *name, int flags)
 {
-    DBGprint(DBGFONTFILES, opens, "FSopenf %s\n", name);
+    DBGprint(DBGFONTFILES, FS_TRACE_OPEN, "FSopenf %s\n", name);
     for (FSdevice *device = fs.devices; device; device = device->next) {
         if ((flags & FS_WRITE) && !device->writable)
             continue;
-        DBGprint(DBGFONTFILES, opens, "FSopenf %s on %s\n", name, device->name);
+        DBGprint(DBGFONTFILES, FS_TRACE_OPEN, "FSopenf %s on %s\n", name, device->name);
         if (int handle = FSopen1(device->id, name, flags)) {
-            DBGprint(DBGFONTFILES, opens, "FSopenf %s on %s = %d \n", name, device->name, handle);
+            DBGprint(DBGFONTFILES, FS_TRACE_OPEN, "FSopenf %s on %s = %d \n", name, device->name,
+                     handle);
             return handle;
         }
     }
@@ -215,7 +211,7 @@ int FSopen1(int id, const char *name, int flags)
 
 int FSopen(const char *ids, const char *name, int flags)
 {
-    DBGprint(DBGFONTFILES, handles, "FSopen %s\n", name);
+    DBGprint(DBGFONTFILES, FS_TRACE_HANDLES, "FSopen %s\n", name);
     if (!*ids) {
         DBGwarn(DBGFONTFILES, "FSopen %s - no devices mounted\n", name);
         fsFail(FS_BADDEV);
@@ -226,7 +222,7 @@ int FSopen(const char *ids, const char *name, int flags)
         if (!device->mounted) {
             fsFail(not_mounted(*device));
         } else if (int handle = FSopen1(device->id, name, flags)) {
-            DBGprint(DBGFONTFILES, opens, "FSopen %s on %s\n", name, device->name);
+            DBGprint(DBGFONTFILES, FS_TRACE_OPEN, "FSopen %s on %s\n", name, device->name);
             return handle;
         }
     }
@@ -238,7 +234,7 @@ FSerror FSclose(int handle)
     FSfile *file = file_of(handle);
     if (!file)
         return fs.error;
-    DBGprint(DBGFONTFILES, handles, "FSclose %s=%d\n", file->name, handle);
+    DBGprint(DBGFONTFILES, FS_TRACE_HANDLES, "FSclose %s=%d\n", file->name, handle);
     FSerror error = file->device->driver->close(*file);
     *file = {};
     return error;
@@ -309,7 +305,7 @@ FSerror FSstatusFile(int handle, FSstatus &status)
     FSfile *file = file_of(handle);
     if (!file)
         return fs.error;
-    DBGprint(DBGFONTFILES, handles, "FSstatusFile %s\n", file->name);
+    DBGprint(DBGFONTFILES, FS_TRACE_HANDLES, "FSstatusFile %s\n", file->name);
     return fsStatus(file->device->id, file->name, status);
 }
 
@@ -324,13 +320,15 @@ bool fsNameMatch(const char *pattern, const char *name)
                 continue;
             if (*name && *name != '.')
                 return false;
-            name += *name == '.';
+            if (*name == '.')
+                ++name;
             in_extension = true;
         } else if (*pattern == '*') {
             if (in_extension)
                 return true;
             name += std::strcspn(name, ".");
-            name += *name == '.';
+            if (*name == '.')
+                ++name;
             in_extension = true;
         } else {
             if (*name == '.' || *pattern != *name)
@@ -360,12 +358,13 @@ FSerror fsFindNext(FSstatus &status, FSsearch &search)
             return FS_BADDEV;
         if (!device->mounted)
             continue;
-        int taken = 0;
+        int seen = 0;
         for (const char *name = device->driver->getFirst(*device); name;
              name = device->driver->getNext(*device)) {
-            if (taken++ < search.namesTaken || !fsNameMatch(search.pattern, name))
+            ++seen;
+            if (seen <= search.namesTaken || !fsNameMatch(search.pattern, name))
                 continue;
-            search.namesTaken = taken;
+            search.namesTaken = seen;
             return fsStatus(device->id, name, status);
         }
     }

@@ -76,9 +76,15 @@ struct FSdevice {
     bool writable, removable;
     bool mounted;
     std::uint8_t id;
-    const ROMfile *cursor;  // where the walk over the names stands
+    const ROMfile *cursor;  // the next file that getNext() names
     FSdevice *next;         // in the order of installation
 };
+
+// Levels of DBGFONTFILES.
+constexpr std::uint32_t FS_TRACE_DEVICES = 0x40;
+constexpr std::uint32_t FS_TRACE_HANDLES = 0x80;
+constexpr std::uint32_t FS_TRACE_OPEN = 0x100;
+constexpr std::uint32_t FS_TRACE_SEARCH = 0x200;
 
 // Installs the devices and mounts them. Returns 0, or 1 after saying what failed.
 int FSProlog();

@@ -8,15 +8,12 @@
 
 namespace {
 
-// In the mask of DBGFONTFILES.
-enum trace_level : std::uint32_t { opens = 0x100, comparisons = 0x200 };
-
 std::span<const ROMfile> files;
 
 const ROMfile *ROM_find(const char *name)
 {
     for (const ROMfile &file : files) {
-        DBGprint(DBGFONTFILES, comparisons, "fs: ROM_find: trying %s, %s\n", name, file.name);
+        DBGprint(DBGFONTFILES, FS_TRACE_SEARCH, "fs: ROM_find: trying %s, %s\n", name, file.name);
         if (!std::strcmp(file.name, name))
             return &file;
     }
@@ -51,7 +48,11 @@ FSerror ROM_status(FSdevice &, const char *name, FSstatus &status)
 
 const char *ROM_getnext(FSdevice &device)
 {
-    return device.cursor == files.data() + files.size() ? nullptr : device.cursor++->name;
+    if (device.cursor == files.data() + files.size())
+        return nullptr;
+    const char *name = device.cursor->name;
+    ++device.cursor;
+    return name;
 }
 
 const char *ROM_getfirst(FSdevice &device)
@@ -67,7 +68,7 @@ FSerror ROM_open(FSdevice &device, FSfile &file, const char *name, int flags)
     const ROMfile *found = ROM_find(name);
     if (!found)
         return FS_NOTFOUND;
-    DBGprint(DBGFONTFILES, opens, "fs: ROM_open: %s on %s\n", name, device.name);
+    DBGprint(DBGFONTFILES, FS_TRACE_OPEN, "fs: ROM_open: %s on %s\n", name, device.name);
     file.readable = true;
     file.writable = false;
     file.file = found;

@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <span>
 
+constexpr std::uint8_t ROM_DEVICE_ID = 1;
+
 struct ROMfile {
     const char *name;
     const std::uint8_t *data;

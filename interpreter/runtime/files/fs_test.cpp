@@ -10,8 +10,8 @@ namespace {
 constexpr std::uint8_t letters[] = {'a', 'b', 'c', 'd', 'e'};
 constexpr ROMfile files[] = {
     {"l16.bmf", letters, 5}, {"stkfont.fnt", letters, 3}, {"PCL_FFi.pfr", letters, 1}};
-constexpr int rom_id = 1, unknown_id = 2;
-constexpr char rom[] = {rom_id, 0};  // as a text of device ids
+constexpr int unknown_id = ROM_DEVICE_ID + 1;
+constexpr char rom[] = {ROM_DEVICE_ID, 0};  // as a text of device ids
 
 class Files : public testing::Test {
 protected:
@@ -60,7 +60,7 @@ TEST_F(Files, that_do_not_exist_or_would_be_written_do_not_open)
     EXPECT_EQ(FSopenf("plugin.pfr", FS_READ), 0);
     EXPECT_EQ(fsLastError(), FS_NOTFOUND);
     EXPECT_EQ(FSopenf("l16.bmf", FS_WRITE), 0);
-    EXPECT_EQ(FSopen1(rom_id, "l16.bmf", FS_WRITE), 0);
+    EXPECT_EQ(FSopen1(ROM_DEVICE_ID, "l16.bmf", FS_WRITE), 0);
     EXPECT_EQ(fsLastError(), FS_WRPROT);
     EXPECT_EQ(FSopen1(unknown_id, "l16.bmf", FS_READ), 0);
     EXPECT_EQ(fsLastError(), FS_BADDEV);

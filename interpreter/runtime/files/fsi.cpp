@@ -11,7 +11,11 @@
 namespace {
 
 // In the mask of DBGFILESYSTEM.
-enum trace_level : std::uint32_t { paths = 0x8, opens = 0x100, transfers = 0x200 };
+enum trace_level : std::uint32_t {
+    trace_paths = 0x8,
+    trace_opens = 0x100,
+    trace_transfers = 0x200
+};
 
 constexpr int aliases_at_once = 4;
 
@@ -54,14 +58,14 @@ alias_slot *free_slot()
 {
     for (int i = 0; i < fsi.AliasesTableCount; ++i)
         if (!fsi.aliases[i].name) {
-            DBGprint(DBGFILESYSTEM, paths, "FSIalias: found free slot at %d\n", i);
+            DBGprint(DBGFILESYSTEM, trace_paths, "FSIalias: found free slot at %d\n", i);
             return &fsi.aliases[i];
         }
     DBGassert(fsi.AliasesInUse == fsi.AliasesTableCount);
     int newCount = fsi.AliasesTableCount + aliases_at_once;
     void *grown = bitfieldRealloc(fsi.aliases, newCount * sizeof(alias_slot));
-    DBGprint(DBGFILESYSTEM, paths, "FSIalias: PM_GLOBAL_REALLOC (newCount %d) returned ap = %p\n",
-             newCount, grown);
+    DBGprint(DBGFILESYSTEM, trace_paths,
+             "FSIalias: PM_GLOBAL_REALLOC (newCount %d) returned ap = %p\n", newCount, grown);
     if (!grown)
         return nullptr;
     fsi.aliases = static_cast<alias_slot *>(grown);
@@ -87,16 +91,19 @@ int first_free(const std::array<open_object, count> &objects)
 
 // Where a path leads.
 struct place {
-    int error, partition;
-    const char *path;
-    const FSIdeviceOps *ops;
-
-    explicit place(const char *from) : error(fsiParsePath(from, &partition, &path)), ops(nullptr)
-    {
-        if (!error)
-            ops = fsi.ops[partition];
-    }
+    int partition = 0;
+    const char *path = nullptr;  // on the device
+    const FSIdeviceOps *ops = nullptr;
 };
+
+// Returns 0, or an FSIerror.
+int find_place(const char *path, place *found)
+{
+    int error = fsiParsePath(path, &found->partition, &found->path);
+    if (!error)
+        found->ops = fsi.ops[found->partition];
+    return error;
+}
 
 }  // namespace
 
@@ -133,11 +140,11 @@ void FSIinstallPartition(const FSIpartition &partition, const FSIdeviceOps &ops)
 
 int FSIalias(const char *alias, int partition)
 {
-    DBGprint(DBGFILESYSTEM, paths,
+    DBGprint(DBGFILESYSTEM, trace_paths,
              "FSIalias: called to add '%s', AliasesInUse %d, AliasesTableCount %d\n", alias,
              fsi.AliasesInUse, fsi.AliasesTableCount);
     if (!is_present(partition)) {
-        DBGprint(DBGFILESYSTEM, paths,
+        DBGprint(DBGFILESYSTEM, trace_paths,
                  partition >= std::ssize(fsi.table.parts)
                      ? "FSIalias: bad partition ID %d\n"
                      : "FSIalias: no partition at partition %d\n",
@@ -145,7 +152,7 @@ int FSIalias(const char *alias, int partition)
         return FSI_NODEVICE;
     }
     if (find_alias(alias)) {
-        DBGprint(DBGFILESYSTEM, paths, "FSIalias: alias '%s' already exists!\n", alias);
+        DBGprint(DBGFILESYSTEM, trace_paths, "FSIalias: alias '%s' already exists!\n", alias);
         return FSI_EXISTS;
     }
     alias_slot *slot = free_slot();
@@ -161,38 +168,38 @@ int FSIalias(const char *alias, int partition)
 
 int FSIunalias(const char *alias)
 {
-    DBGprint(DBGFILESYSTEM, paths,
+    DBGprint(DBGFILESYSTEM, trace_paths,
              "FSIunalias: Remove '%s', AliasesInUse %d, AliasesTableCount %d\n", alias,
              fsi.AliasesInUse, fsi.AliasesTableCount);
     alias_slot *slot = find_alias(alias);
     if (!slot) {
-        DBGprint(DBGFILESYSTEM, paths, "FSIunalias: '%s' is not found!\n", alias);
+        DBGprint(DBGFILESYSTEM, trace_paths, "FSIunalias: '%s' is not found!\n", alias);
         return FSI_NOTFOUND;
     }
     bitfieldFree(slot->name);
     *slot = {};
     --fsi.AliasesInUse;
-    DBGprint(DBGFILESYSTEM, paths, "FSIunalias: Remove okay: AliasesInUse now %d\n",
+    DBGprint(DBGFILESYSTEM, trace_paths, "FSIunalias: Remove okay: AliasesInUse now %d\n",
              fsi.AliasesInUse);
     return 0;
 }
 
 int fsiParsePath(const char *path, int *partition, const char **devicePath)
 {
-    DBGprint(DBGFILESYSTEM, paths, "fsiParsePath: Entered with path \"%s\"\n", path);
+    DBGprint(DBGFILESYSTEM, trace_paths, "fsiParsePath: Entered with path \"%s\"\n", path);
     for (int i = 0; i < fsi.AliasesTableCount; ++i) {
         const alias_slot &alias = fsi.aliases[i];
         if (!alias.name || std::strncmp(path, alias.name, alias.length))
             continue;
         path += alias.length;
         path += std::strspn(path, "/");
-        DBGprint(DBGFILESYSTEM, paths, "fsiParsePath: returning partNum %d and devPath '%s'\n",
-                 alias.partNum, path);
+        DBGprint(DBGFILESYSTEM, trace_paths,
+                 "fsiParsePath: returning partNum %d and devPath '%s'\n", alias.partNum, path);
         *partition = alias.partNum;
         *devicePath = path;
         return 0;
     }
-    DBGprint(DBGFILESYSTEM, paths, "fsiParsePath: alias not found\n");
+    DBGprint(DBGFILESYSTEM, trace_paths, "fsiParsePath: alias not found\n");
     return FSI_NODEVICE;
 }
 
@@ -203,15 +210,15 @@ int FSIopen(const char *path, int mode, int flags)
     int handle = first_free(fsi.handles);
     if (handle < 0)
         return FSI_NOHANDLE;
-    place file(path);
-    if (file.error)
-        return file.error;
+    place file;
+    if (int error = find_place(path, &file))
+        return error;
     int deviceHandle;
     if (int result = file.ops->open(file.partition, file.path, mode, flags, &deviceHandle);
         result < 0)
         return result;
     fsi.handles[handle] = {deviceHandle, file.ops};
-    DBGprint(DBGFILESYSTEM, opens, "FSIopen: handle %d \"%s\"\n", handle, path);
+    DBGprint(DBGFILESYSTEM, trace_opens, "FSIopen: handle %d \"%s\"\n", handle, path);
     return handle;
 }
 
@@ -223,7 +230,7 @@ int FSIclose(int handle)
     int result = file->ops->close(file->deviceHandle);
     if (!result)
         *file = {};
-    DBGprint(DBGFILESYSTEM, opens, "FSIclose: handle %d returns %d\n", handle, result);
+    DBGprint(DBGFILESYSTEM, trace_opens, "FSIclose: handle %d returns %d\n", handle, result);
     return result;
 }
 
@@ -231,8 +238,8 @@ int FSIread(int handle, void *buffer, int count)
 {
     open_object *file = object_of(fsi.handles, handle);
     int result = file ? file->ops->read(file->deviceHandle, buffer, count) : FSI_BADHANDLE;
-    DBGprint(DBGFILESYSTEM, transfers, "FSIread: handle %d count %d returns %d\n", handle, count,
-             result);
+    DBGprint(DBGFILESYSTEM, trace_transfers, "FSIread: handle %d count %d returns %d\n", handle,
+             count, result);
     return result;
 }
 
@@ -240,19 +247,20 @@ int FSIwrite(int handle, const void *buffer, int count)
 {
     open_object *file = object_of(fsi.handles, handle);
     int result = file ? file->ops->write(file->deviceHandle, buffer, count) : FSI_BADHANDLE;
-    DBGprint(DBGFILESYSTEM, transfers, "FSIwrite: handle %d count %d returns %d\n", handle, count,
-             result);
+    DBGprint(DBGFILESYSTEM, trace_transfers, "FSIwrite: handle %d count %d returns %d\n", handle,
+             count, result);
     return result;
 }
 
 int FSIseek(int handle, int offset, int whence)
 {
-    static constexpr const char *names[] = {"SET", "CUR"};
+    const char *origin = whence == FSI_FROMSTART      ? "SET"
+                         : whence == FSI_FROMPOSITION ? "CUR"
+                                                      : "END";
     open_object *file = object_of(fsi.handles, handle);
     int result = file ? file->ops->seek(file->deviceHandle, offset, whence) : FSI_BADHANDLE;
-    DBGprint(DBGFILESYSTEM, transfers, "FSIseek: handle %d %s+%d returns %d\n", handle,
-             whence == FSI_FROMSTART || whence == FSI_FROMPOSITION ? names[whence] : "END", offset,
-             result);
+    DBGprint(DBGFILESYSTEM, trace_transfers, "FSIseek: handle %d %s+%d returns %d\n", handle,
+             origin, offset, result);
     return result;
 }
 
@@ -266,23 +274,29 @@ int FSIfstat(int handle, FSIstat *status)
 
 int FSIdelete(const char *path, int argument)
 {
-    place file(path);
-    return file.error ? file.error : file.ops->remove(file.partition, file.path, argument);
+    place file;
+    if (int error = find_place(path, &file))
+        return error;
+    return file.ops->remove(file.partition, file.path, argument);
 }
 
 int FSImkdir(const char *path, int mode)
 {
-    place directory(path);
-    return directory.error
-               ? directory.error
-               : directory.ops->makeDirectory(directory.partition, directory.path, mode);
+    place directory;
+    if (int error = find_place(path, &directory))
+        return error;
+    return directory.ops->makeDirectory(directory.partition, directory.path, mode);
 }
 
 int FSIrename(const char *path, const char *newPath, int argument)
 {
-    place from(path), to(newPath);
-    if (from.error || to.error)
-        return from.error ? from.error : to.error;
+    place from, to;
+    int from_error = find_place(path, &from);
+    int to_error = find_place(newPath, &to);
+    if (from_error)
+        return from_error;
+    if (to_error)
+        return to_error;
     if (from.partition != to.partition)
         return FSI_CROSSDEVICE;
     return from.ops->rename(from.partition, from.path, to.path, argument);
@@ -295,9 +309,9 @@ int FSIopendir(const char *path)
     int context = first_free(fsi.contexts);
     if (context < 0)
         return FSI_NOCONTEXT;
-    place directory(path);
-    if (directory.error)
-        return directory.error;
+    place directory;
+    if (int error = find_place(path, &directory))
+        return error;
     int result = directory.ops->openDirectory(context, directory.partition, directory.path);
     if (result < 0)
         return result;

@@ -1,6 +1,6 @@
 // testing_volume.h: a partition in memory, for tests of what reads and writes files.
 //
-// All seeks count from the file's start, and every directory lists all files.
+// All writes append, all seeks count from the file's start, and every directory lists all files.
 #pragma once
 
 #include <algorithm>
@@ -97,3 +97,12 @@ inline const FSIdeviceOps testing_volume_ops = {
 
 inline constexpr FSIpartition testing_partition = {
     .partblocks = 100, .devType = 1, .formatSize = 0, .name = "memory"};
+
+// Starts the file interface with an empty volume, where "0:name" is a file's path.
+inline void start_testing_volume()
+{
+    volume = {};
+    FSIprologue();
+    FSIinstallPartition(testing_partition, testing_volume_ops);
+    FSIalias("0:", 0);
+}
