@@ -125,9 +125,9 @@ RefPtr<DLTile> DLfill::buildPatternTile(const DLsurfaceData &plane, const DLScre
         std::int64_t{band.box.width()} * band.box.height() * pattern_cache_percent / 100;
     DLperiod period = DLperiod::ofCell(plane.width, plane.height, pattern->rowShift)
                           .with({band.layout.pixelsPerWord(), 1});
-    if (period.isBelow(limit) && screen && needs_halftone(plane, *screen))
+    if (period.isAreaBelow(limit) && screen && needs_halftone(plane, *screen))
         period = period.with(DLperiod::ofCell(screen->width, screen->height, screen->shift));
-    if (!period.isBelow(limit) || period.width > band.box.width())
+    if (!period.isAreaBelow(limit) || period.width > band.box.width())
         return nullptr;
     RefPtr<DLTile> tile = DLTileCreate(space, band.layout.wordOf(static_cast<int>(period.width)),
                                        static_cast<int>(period.height));

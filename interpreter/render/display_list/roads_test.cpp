@@ -149,7 +149,8 @@ TEST_F(Roads, a_shrinking_pool_gives_the_same_page_until_it_gives_an_error)
             ASSERT_TRUE(!printed || same_pixels(*printed, wanted))
                 << "seed " << seed << ", room " << room;
             ASSERT_EQ(bytes_in_use_between_pages(), before);
-            reclaimed_pages += printed && console.find("SOME memory") != console.npos;
+            if (printed && console.find("SOME memory") != console.npos)
+                ++reclaimed_pages;
         }
     }
     DBGsetMask(DBGMEMORY, 0);

@@ -23,10 +23,8 @@ struct DLchar : RefCountObject {
 // A blank glyph with its rows in the same block, or null.
 RefPtr<DLchar> DLCharCreate(PMspace *space, int width, int height);
 
-// Flags of a patch. The orientation says how the colour planes are laid onto the rectangle:
-//     0  as they are               2  turned by half a turn
-//     1  the last column is the top row, and the first row the left column
-//     3  the first column is the top row, and the last row the left column
+// Flags of a patch. The orientation is the number of quarter turns, counterclockwise, by which the
+// colour planes are turned: after one, their last column is the top row on the page.
 constexpr std::uint16_t DLPATCH_ORIENTATION = 0x3;
 constexpr std::uint16_t DLPATCH_BITONAL = 0x4;  // it has no colours but black and white
 constexpr std::uint16_t DLPATCH_BYPASS = 0x8;   // only noted: its planes hold the image's own rows

@@ -20,7 +20,7 @@ struct DLtrapezon {
     int lastRow() const { return y + height - 1; }
 
     // How many bytes of step bits an edge has.
-    int stepBytes() const { return height > 1 ? ((y & 7) + height + 6) / 8 : 0; }
+    int stepBytes() const { return height > 1 ? ((y & 7) + (height - 1) + 7) / 8 : 0; }
 
     // The part from row `top` to row `bottom`. Its height is 0 when there is none.
     DLtrapezon rows(int top, int bottom) const;

@@ -32,12 +32,20 @@ std::size_t cell_bytes(const DLScreen &screen)
     return std::size_t{1} * screen.width * screen.height * bytes_per_position(screen.kind);
 }
 
-// The built-in table switches to the pixel values 1, 2 and 3 at the entries 1, 16 and 32.
+std::uint8_t built_in_table_entry(int index)
+{
+    if (index >= 32)
+        return 3;
+    if (index >= 16)
+        return 2;
+    return index >= 1 ? 1 : 0;
+}
+
 void copy_table(std::uint8_t *to, const std::uint8_t *table)
 {
     std::memset(to, 0, table_start);
     for (int i = 0; i < table_entries; ++i)
-        to[table_start + i] = table ? table[i] : (i >= 1) + (i >= 16) + (i >= 32);
+        to[table_start + i] = table ? table[i] : built_in_table_entry(i);
 }
 
 void widen_rows(const DLScreen &screen, std::uint8_t *to)
@@ -190,7 +198,10 @@ DLgreyClass DLScreen::classify(std::span<const std::uint8_t> greys) const
     for (std::uint8_t grey : greys) {
         if (grey >= firstLevel && grey < solidLevel)
             return DLCLASS_HALFTONE;
-        (grey < firstLevel ? has_white : has_ink) = true;
+        if (grey < firstLevel)
+            has_white = true;
+        else
+            has_ink = true;
     }
     if (has_white && has_ink)
         return DLCLASS_MIXED;
@@ -214,11 +225,11 @@ void DLScreen::print() const
     if (!(DBGmask(DBGDISPLAYLIST) & trace_screens))
         return;
     if (kind == screenScaled)
-        BIOSprintf("SetScreenScaled(%d, %d, %d, %s, \n\t", width, height, shift, "TRUE");
+        BIOSprintf("SetScreenScaled(%d, %d, %d, TRUE, \n\t", width, height, shift);
     else
-        BIOSprintf("%s(%d, %d, %d, %s, %u, %u, \n\t",
+        BIOSprintf("%s(%d, %d, %d, TRUE, %u, %u, \n\t",
                    kind == screenDiffLUT ? "SetScreenDiffLUT" : "SetScreenMultiLevel", width,
-                   height, shift, "TRUE", levels, levels);
+                   height, shift, levels, levels);
     BIOSprintf("\n\t]\n);\n");
 }
 

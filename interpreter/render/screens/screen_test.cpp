@@ -14,7 +14,9 @@ protected:
             std::uint32_t word;
             screen->flatSpan(grey, &word, 0, 0, 1);
             std::uint32_t pixel = word >> (32 - screen->depth());  // the leftmost
-            levels.resize(pixel, grey);                            // a new value adds its level
+            EXPECT_GE(pixel, levels.size()) << "a darker grey has given less ink";
+            while (levels.size() < pixel)
+                levels.push_back(grey);
         }
         return levels;
     }

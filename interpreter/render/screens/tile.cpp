@@ -20,7 +20,9 @@ RefPtr<DLTile> buildTile(const DLScreen &screen, const DLperiod &period, std::ui
 {
     int words = DLpixelLayout(screen.depth()).wordsFor(static_cast<int>(period.width));
     RefPtr<DLTile> tile = DLTileCreate(screen.memSpace, words, static_cast<int>(period.height));
-    for (int y = 0; tile && y < tile->height; ++y)
+    if (!tile)
+        return nullptr;
+    for (int y = 0; y < tile->height; ++y)
         screen.flatSpan(grey, tile->row(y), 0, y, words);
     return tile;
 }
@@ -49,7 +51,7 @@ DLperiod DLperiod::with(const DLperiod &other) const
     return {std::lcm(width, other.width), std::lcm(height, other.height)};
 }
 
-bool DLperiod::isBelow(std::int64_t pixels) const
+bool DLperiod::isAreaBelow(std::int64_t pixels) const
 {
     return width < pixels && height < pixels && width * height < pixels;
 }
@@ -64,14 +66,18 @@ DLTileCache::DLTileCache(const DLScreen &screen)
     bool switches_on[256] = {};
     for (int i = 0; i < screen.width * screen.height; ++i)
         switches_on[256 - screen.thresholds[i]] = true;
-    for (int level = 1; level < 256; ++level)
-        thresholdMap[level] = thresholdMap[level - 1] + switches_on[level];
+    std::uint8_t tile = 0;
+    for (int level = 0; level < 256; ++level) {
+        if (switches_on[level])
+            ++tile;
+        thresholdMap[level] = tile;
+    }
 }
 
 RefPtr<DLTile> DLTileCache::getTile(const DLScreen &screen, std::uint8_t grey)
 {
     RefPtr<DLTile> &tile = tileArray[thresholdMap[grey]];
-    if (!tile && period.isBelow(max_tile_pixels))
+    if (!tile && period.isAreaBelow(max_tile_pixels))
         tile = buildTile(screen, period, grey);
     if (tile)
         tile->stamp = tileClock++;

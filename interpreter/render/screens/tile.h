@@ -33,7 +33,7 @@ struct DLperiod {
     // Of a cell that moves sideways by `shift` with each repetition down the page.
     static DLperiod ofCell(int width, int height, int shift);
     DLperiod with(const DLperiod &other) const;
-    bool isBelow(std::int64_t pixels) const;  // the area, width times height
+    bool isAreaBelow(std::int64_t pixels) const;
 };
 
 enum DLtileAmount { DLTILES_HALF = 1, DLTILES_ALL = 2 };

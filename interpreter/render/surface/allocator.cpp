@@ -29,13 +29,14 @@ void flat_free(DLallocator *, void *memory, const char *file, int line)
 void *flat_compact(DLallocator *, void *memory, const char *file, int line)
 {
     std::size_t size = bitfieldBlockSize(memory);
-    void *other = bitfieldMalloc(size, file, line);
-    if (other && other < memory) {
-        std::memcpy(other, memory, size);
-        std::swap(other, memory);
+    void *copy = bitfieldMalloc(size, file, line);
+    if (!copy || copy > memory) {
+        DLAllocatorFree(copy, file, line);
+        return memory;
     }
-    DLAllocatorFree(other, file, line);
-    return memory;
+    std::memcpy(copy, memory, size);
+    DLAllocatorFree(memory, file, line);
+    return copy;
 }
 
 // One block of a chain. Its data follows it.

@@ -37,14 +37,15 @@ struct DLpixelLayout {
     // The bits of pixel x and of those left of it in its word.
     constexpr std::uint32_t rightMask(int x) const
     {
-        int after = ~x * depth & 31;
+        int after = 32 - depth - (x * depth & 31);
         return depth == 8 ? DL_ALL_ONES >> after : DL_ALL_ONES << after;
     }
 
     // A word whose pixels all hold the top bits of `grey`.
     constexpr std::uint32_t solidWord(std::uint8_t grey) const
     {
-        return (grey >> (8 - depth)) * (DL_ALL_ONES / ((1u << depth) - 1));
+        std::uint32_t one_in_each_pixel = DL_ALL_ONES / ((1u << depth) - 1);
+        return (grey >> (8 - depth)) * one_in_each_pixel;
     }
 };
 

@@ -9,8 +9,8 @@
 bool DLCompressPlane(DLcolorFormat format, DLsurfaceData *plane, bool lossyAllowed = false);
 
 // Moves a plane out of a buffer that was only lent to it (DLBMBandAllocator), into the
-// interpreter's own memory. Does nothing when it lies there already. False when memory is short: it
-// stays.
+// interpreter's own memory. Does nothing when it lies there already. False when memory is short:
+// the plane stays in the buffer then.
 bool DLMakePlanePermanent(DLsurfaceData *plane);
 
 // Writes the `uncompressedSize` bytes of a plane to `buffer`. Returns DL_SUCCESS, or

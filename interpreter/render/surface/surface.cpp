@@ -142,9 +142,9 @@ DLresult DLSurfaceInitPlanes(DLsurface *surface, int width, int height, int widt
     if (codes.empty())
         return DL_INVALIDPARAM;
     surface->numSurfaceData = 0;
-    for (std::uint8_t code : codes)
-        DLSurfaceAddPlane(surface, DLSurfaceDataMake(code, width, height, widthBytes,
-                                                     data ? *data++ : nullptr, allocator));
+    for (std::size_t i = 0; i < codes.size(); ++i)
+        DLSurfaceAddPlane(surface, DLSurfaceDataMake(codes[i], width, height, widthBytes,
+                                                     data ? data[i] : nullptr, allocator));
     return DL_SUCCESS;
 }
 

@@ -1,7 +1,7 @@
 // pixel_model.h: a context that says what each pixel must become, slowly and one pixel at a time.
 //
-// It shares no arithmetic with the renderers: it walks error terms and grids step by step, works in
-// light where they work in ink, and knows nothing of words, tiles or bands.
+// It shares no arithmetic with the renderers: it walks error terms and grids step by step, applies
+// raster operations to light and not to ink, and knows nothing of words, tiles or bands.
 #pragma once
 
 #include <algorithm>
@@ -85,9 +85,12 @@ public:
             cell = drawn.pixels;
             cell_mask = drawn.covered;
         }
-        for (const DLsurfaceData &plane : pattern->patternSurface.planes())
-            (plane.plane == planeK ? cell : cell_mask) =
-                picture_of(plane, plane.plane == planeK ? 8 : 1);
+        for (const DLsurfaceData &plane : pattern->patternSurface.planes()) {
+            if (plane.plane == planeK)
+                cell = picture_of(plane, 8);
+            else
+                cell_mask = picture_of(plane, 1);
+        }
         return DL_SUCCESS;
     }
     DLresult SetFillPatternOrigin(int x, int y) override
@@ -140,7 +143,7 @@ public:
             bool ink = bits.at(x, y);
             bool shows = ink ? !is_white_and_transparent() && pattern_lets_through(x, y)
                              : is_source_opaque();
-            paint(x, y, ink * full, shows, ink);
+            paint(x, y, ink ? full : 0, shows, ink);
         });
         return DL_SUCCESS;
     }
@@ -337,18 +340,21 @@ private:
 inline picture pixel_model::stretched_mask(const picture &mask, const DLbox &box)
 {
     picture result(box);
-    int a = mask.box.width(), b = box.width();
-    int row = -1, row_error = mask.box.height() / 2;
+    int row = -1;
+    int row_error = mask.box.height() / 2;
     for (int y = box.yMin; y <= box.yMax; ++y) {
-        if ((row_error -= mask.box.height()) < 0) {
+        row_error -= mask.box.height();
+        if (row_error < 0) {
             row_error += box.height();
             ++row;
         }
-        int column = 0, error = b - a / 2;
+        int column = 0;
+        int column_error = box.width() - mask.box.width() / 2;
         for (int x = box.xMin; x <= box.xMax; ++x) {
             result.at(x, y) = mask.at(column, row);
-            if ((error -= a) < 0) {
-                error += b;
+            column_error -= mask.box.width();
+            if (column_error < 0) {
+                column_error += box.width();
                 ++column;
             }
         }
@@ -362,7 +368,7 @@ inline int pixel_model::sample(const picture &plane, const DLpatchSource &patch,
     int orientation = patch.flags & DLPATCH_ORIENTATION;
     int sx = (x - patch.surface.left) * (orientation % 2 ? h : w) / patch.surface.width;
     int sy = (y - patch.surface.top) * (orientation % 2 ? w : h) / patch.surface.height;
-    // By orientation; sources.h explains them.
+    // By orientation: the number of quarter turns, counterclockwise.
     const int columns[] = {sx, w - 1 - sy, w - 1 - sx, sy};
     const int rows[] = {sy, sx, h - 1 - sy, h - 1 - sx};
     return plane.at(columns[orientation], rows[orientation]);
@@ -390,7 +396,8 @@ inline DLresult pixel_model::DrawPatch(RefPtr<DLpatchSource> patch)
             source = bits > depth ? halftone(grey, x, y) : grey >> (8 - depth);
         }
         bool is_wanted = inside && !is_white_and_transparent() && pattern_lets_through(x, y);
-        // An opaque source also paints what lies outside its mask.
+        // Under a transparent pattern, and only there, an opaque source also paints outside its
+        // mask. Inside, it paints where the pattern has ink.
         if (mask && transparency == SourceOpaquePatternTransparent)
             is_wanted = !inside || (cell_mask ? pattern_lets_through(x, y) : paints_ink);
         paint(x, y, source, is_wanted, inside);

@@ -99,7 +99,8 @@ private:
             return target.SetRop(between(0, 255));
         case 2:
         case 3:
-            return target.SetTransparency(static_cast<DLtransparency>(between(0, 4)));
+            return target.SetTransparency(static_cast<DLtransparency>(
+                between(SourceTransparentPatternTransparent, TransparentMask)));
         case 4:
         case 5:
             return target.SetFillColor({some_grey()});
@@ -180,10 +181,11 @@ private:
             pattern->grid = {between(-900000, 900000), between(-900000, 900000), step(), step(),
                              one_of({DLTILING_OPAQUE, DLTILING_MASKED})};
         }
-        DLresult result = one_in(6)
-                              ? record_cell(*pattern)
-                              : DLPatternAllocate(pattern.get(), pattern->width, pattern->height,
-                                                  static_cast<DLpatternPlanes>(between(1, 3)));
+        DLresult result =
+            one_in(6) ? record_cell(*pattern)
+                      : DLPatternAllocate(
+                            pattern.get(), pattern->width, pattern->height,
+                            one_of({DLPATTERN_COLOR, DLPATTERN_MASK, DLPATTERN_COLOR_AND_MASK}));
         for (DLsurfaceData &plane : pattern->patternSurface.planes())
             scribble(plane.data, plane.currentSize);
         return result == DL_SUCCESS ? target.SetFillPattern(pattern) : result;
@@ -193,7 +195,8 @@ private:
     {
         DLbox box = some_box();
         box = {box.xMin - 30, box.yMin - 20, box.xMax + 30, box.yMax + 20};
-        RefPtr<DLclip> clip = (one_in(2) ? DLClipCreate : DLClipCreateMasked)(target.space, box);
+        RefPtr<DLclip> clip =
+            one_in(2) ? DLClipCreate(target.space, box) : DLClipCreateMasked(target.space, box);
         if (!clip)
             return DL_ALLOCFAIL;
         if (clip->mask)
@@ -239,7 +242,8 @@ private:
     // What a page's optimisations look for: tall shapes that share an edge, and colours between.
     DLresult draw_overlapping_shapes()
     {
-        int kind = between(0, 2);
+        enum { rectangles, slanted_left_edges, slanted_right_edges };
+        int kind = between(rectangles, slanted_right_edges);
         int left = between(area.xMin, area.xMax - 30);
         DLresult result = one_in(2) ? target.SetRop(DL_DEFAULT_ROP) : DL_SUCCESS;
         for (int i = 0; i < 3 && result == DL_SUCCESS; ++i) {
@@ -248,12 +252,19 @@ private:
             DLtrapezon shape{area.yMin, left, left + 30, area.height(), 0, 0};
             std::vector<std::uint8_t> bits(shape.stepBytes());
             scribble(bits.data(), shape.stepBytes());
-            (kind == 1 ? shape.xLeft : shape.xRight) += between(-40, 40);
-            (kind == 1 ? shape.dxLeft : shape.dxRight) = between(-1, 0);
-            (kind == 1 ? shape.leftBits : shape.rightBits) = bits.data();
+            if (kind == slanted_left_edges) {
+                shape.xLeft += between(-40, 40);
+                shape.dxLeft = between(-1, 0);
+                shape.leftBits = bits.data();
+            } else {
+                shape.xRight += between(-40, 40);
+                shape.dxRight = between(-1, 0);
+                shape.rightBits = bits.data();
+            }
             if (result == DL_SUCCESS)
-                result = kind == 0 ? target.DrawRectangle(left, area.yMin, left + 30, area.yMax)
-                                   : target.DrawTrapezon(shape);
+                result = kind == rectangles
+                             ? target.DrawRectangle(left, area.yMin, left + 30, area.yMax)
+                             : target.DrawTrapezon(shape);
         }
         return result;
     }
@@ -295,17 +306,22 @@ private:
         if (!patch)
             return DL_ALLOCFAIL;
         int depth = one_of({1, 2, 8, 8});
-        patch->flags = one_in(2) ? 0 : between(0, 3);  // the orientation: 1 and 3 lie sideways
+        int quarter_turns = one_in(2) ? 0 : between(0, 3);
+        bool is_sideways = quarter_turns % 2 != 0;
+        patch->flags = quarter_turns;  // the orientation
         DLsurface &surface = patch->surface;
         surface.left = box.xMin;
         surface.top = box.yMin;
         surface.width = box.width();
         surface.height = box.height();
         surface.colorFormat = colorFormat(1, depth);
-        // The renderers look only at whether there is a planeC plane.
-        if ((!one_in(4) &&
-             !add_plane(surface, one_in(8) ? planeC : planeK, depth, patch->flags % 2)) ||
-            (one_in(2) && !add_plane(surface, planeMask, 1, false)))
+        if (!one_in(4)) {
+            // The renderers look only at whether there is a planeC plane.
+            DLplane color = one_in(8) ? planeC : planeK;
+            if (!add_plane(surface, color, depth, is_sideways))
+                return DL_ALLOCFAIL;
+        }
+        if (one_in(2) && !add_plane(surface, planeMask, 1, false))
             return DL_ALLOCFAIL;
         return target.DrawPatch(patch);
     }

@@ -36,7 +36,8 @@ int BIOSMemAlloc(void **base, std::size_t *size)
                    static_cast<int>(requested_pool), static_cast<unsigned>(requested_pool));
         return 0;
     }
-    std::size_t skipped = -reinterpret_cast<std::uintptr_t>(pool) % BLOCKSIZE;
+    std::size_t misalignment = reinterpret_cast<std::uintptr_t>(pool) % BLOCKSIZE;
+    std::size_t skipped = misalignment ? BLOCKSIZE - misalignment : 0;
     *base = static_cast<std::uint8_t *>(pool) + skipped;
     *size = granted - skipped;
     bios.pool_size = *size;

@@ -29,6 +29,6 @@ void BIOSprintf(const char *format, ...) __attribute__((format(printf, 1, 2)));
 [[noreturn]] void BIOSRestart();
 [[noreturn]] void BIOSResetNVRAM();
 
-// The name of an engine event: "COVEROPEN" for 102 and so on. "Unknown event 99" lies in a buffer
-// that the next call reuses.
+// The name of an engine event (STengineEvent), such as "COVEROPEN". "Unknown event 99" lies in a
+// buffer that the next call reuses.
 const char *BIOSEngineEventName(int code);

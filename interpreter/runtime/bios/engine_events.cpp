@@ -3,12 +3,11 @@
 #include <iterator>
 
 #include "interpreter/runtime/bios/bios.h"
+#include "interpreter/runtime/nodes/events.h"
 
 namespace {
 
-// The codes are those of STengineEvent (nodes/events.h), which names only the ones that are used.
-constexpr int first_event = 100;
-
+// From ENGINE_READY on. STengineEvent has only those that are used.
 constexpr const char *names[] = {
     "ENGINE_READY",   "ENGINE_MOVING", "COVEROPEN",          "COVERCLOSED",
     "PAPERJAM",       "JAMCLEAR",      "PAPEROUT",           "PAPERIN",
@@ -29,8 +28,8 @@ constexpr const char *names[] = {
 
 const char *BIOSEngineEventName(int code)
 {
-    if (code >= first_event && code < first_event + static_cast<int>(std::size(names)))
-        return names[code - first_event];
+    if (code >= ENGINE_READY && code < ENGINE_READY + static_cast<int>(std::size(names)))
+        return names[code - ENGINE_READY];
     static char unknown[32];
     std::snprintf(unknown, sizeof unknown, "Unknown event %d", code);
     return unknown;

@@ -143,9 +143,11 @@ std::int32_t channelInstall(std::uint8_t type, const char *name, std::uint8_t un
                             IOchannel **channel)
 {
     DBGprint(DBGIO, IO_TRACE_LIFE, "channelInstall: %s\n", name);
-    BIOSprintf("[%s]channelInstall: %s\n", "channelInstall", name);
-    const auto &[initialize, deinitialize, setConfiguration, getConfiguration, input, consume,
-                 output, query, outputSubmit, seek, unseek, skip, size] = operations;
+    BIOSprintf("[channelInstall]channelInstall: %s\n", name);
+    auto seek = operations.seek;
+    auto unseek = operations.unseek;
+    auto skip = operations.skip;
+    auto size = operations.size;
     DBGassert(((seek == NULL) && (unseek == NULL) && (skip == NULL) && (size == NULL)) ||
               ((seek != NULL) && (unseek != NULL) && (skip != NULL) && (size != NULL)));
 
@@ -263,7 +265,7 @@ std::int32_t channelInputNonBlocking(IOchannel *channel, const std::uint8_t **pb
 {
     DBGassert(!channelValidate(channel));
     DBGassert(pbuffer);
-    DBGprint(DBGIO, IO_TRACE_CALLS, "%s: %s\n", "channelInputNonBlocking", channel->name);
+    DBGprint(DBGIO, IO_TRACE_CALLS, "channelInputNonBlocking: %s\n", channel->name);
     std::int32_t result = channel->operations.input(channel, pbuffer);
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelInputNonBlocking %s: %s\n", channel->name,
              nodeEventString(result));
