@@ -33,25 +33,26 @@ int size_in(const paper_tray &tray)
     return OMGetCurrentEnum(tray.size_option, OMPRINTER);
 }
 
-// The tray that fits best, or null when none is in.
-const paper_tray *choose_tray(int sizeRequested, int source_requested)
+// The requested tray if it holds the size, else the first that does, else the requested one, else
+// the first. Null when none is in.
+const paper_tray *choose_tray(int size_requested, int source_requested)
 {
-    const paper_tray *chosen = nullptr;
+    const paper_tray *first = nullptr, *first_of_size = nullptr, *requested = nullptr;
     for (const paper_tray &tray : trays) {
         if (!is_in(tray))
             continue;
-        bool is_requested_source = tray.source == source_requested;
-        bool chosen_fits = chosen && size_in(*chosen) == sizeRequested;
-        if (size_in(tray) == sizeRequested) {
-            if (is_requested_source)
-                return &tray;
-            if (!chosen_fits)
-                chosen = &tray;
-        } else if (!chosen || (!chosen_fits && is_requested_source)) {
-            chosen = &tray;
-        }
+        if (!first)
+            first = &tray;
+        if (!first_of_size && size_in(tray) == size_requested)
+            first_of_size = &tray;
+        if (tray.source == source_requested)
+            requested = &tray;
     }
-    return chosen;
+    if (requested && size_in(*requested) == size_requested)
+        return requested;
+    if (first_of_size)
+        return first_of_size;
+    return requested ? requested : first;
 }
 
 const char *size_name(int size)
@@ -79,24 +80,24 @@ int pageReconciliation(PAGEREQUEST *pageRequest)
     DBGassert(!pageRequestValidate(pageRequest));
     PDIpageInfo *paperDesc;
     pageRequestGet(pageRequest, nullptr, &paperDesc);
-    int sizeRequested = paperDesc->paperSize;
+    int size_requested = paperDesc->paperSize;
     int source_requested = paperDesc->tray;
 
     // Without any tray the request stays: the engine will ask for paper itself.
-    if (const paper_tray *tray = choose_tray(sizeRequested, source_requested)) {
+    if (const paper_tray *tray = choose_tray(size_requested, source_requested)) {
         paperDesc->tray = tray->source;
-        if (sizeRequested && size_in(*tray) != sizeRequested) {
+        if (size_requested && size_in(*tray) != size_requested) {
             DBGwarn(DBGSTATEMANAGER, "No front panel;  %s automatically granted and set in %s\n",
-                    size_name(sizeRequested), source_name(tray->source));
-            OMSetCurrentEnum(tray->size_option, OMPRINTER, sizeRequested);
-        } else if (!sizeRequested && tray->source != source_requested) {
+                    size_name(size_requested), source_name(tray->source));
+            OMSetCurrentEnum(tray->size_option, OMPRINTER, size_requested);
+        } else if (!size_requested && tray->source != source_requested) {
             DBGwarn(DBGSTATEMANAGER, "No front panel;  %s automatically switched to %s\n",
                     source_name(source_requested), source_name(tray->source));
         }
     }
     DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES,
              "pageReconciliation: requested %s from %s, reconciled to %s from %s\n",
-             size_name(sizeRequested), source_name(source_requested),
+             size_name(size_requested), source_name(source_requested),
              size_name(paperDesc->paperSize), source_name(paperDesc->tray));
     trace_tray("TRAY1", tray1);
     trace_tray("TRAY2", tray2);

@@ -48,16 +48,19 @@ void mark_tray(int event, const void *detail, int inserted)
     OMSetCurrentEnum(option, OMPRINTER, inserted);
 }
 
-// Pages outside the range that PJL asked for are dropped. The others get their tray from
-// pageReconciliation(), which always returns 0.
+// Pages outside the range that PJL asked for are dropped. The others get their tray.
 void answer_page(PAGEREQUEST *pageRequest)
 {
     DBGassert(!pageRequestValidate(pageRequest));
     STjob *job;
     pageRequestGet(pageRequest, &job, nullptr);
-    trace_job(PAGEPRINT, job_in(job));
-    bool drop = jobQueryPrint(job) || pageReconciliation(pageRequest);
-    int message = drop ? QM_DISCARD_PAGE : QM_OK_LAUNCH_PAGE;
+    DBGassert(!jobValidate(job));
+    trace_job(PAGEPRINT, job);
+    int message = QM_DISCARD_PAGE;
+    if (!jobQueryPrint(job)) {
+        pageReconciliation(pageRequest);
+        message = QM_OK_LAUNCH_PAGE;
+    }
     DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES, "STPrintHandleEvent: sending to %s to QM\n",
              QMgetmsgname(message));
     QMpostmail(message, pageRequest);

@@ -2,7 +2,6 @@
 
 #include <cstdio>
 #include <cstring>
-#include <utility>
 
 #include "interpreter/host/host.h"
 #include "interpreter/runtime/bios/bios.h"
@@ -40,7 +39,8 @@ void do_all_jobs()
 {
     int result = 0;
     do {
-        int previous = std::exchange(result, stDoNextJob(stState.namePipeline));
+        int previous = result;
+        result = stDoNextJob(stState.namePipeline);
         if (result == ST_NO_MEMORY && previous != ST_NO_MEMORY) {
             const STjob *job = jobFirstRequested();
             tell_host_of_lacking_memory(job ? job->namePipeline : stState.namePipeline);
@@ -188,7 +188,7 @@ int stStartupEventHandler(STnode *, int event, void *)
     DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES, "stStartupEventHandler: received %s\n",
              STeventName(event));
     if (DBGmemoryMask() & DBGMEM_STATE) {
-        BIOSprintf("State Manager: STARTUP %d\n", 0);
+        BIOSprintf("State Manager: STARTUP 0\n");
         DBGreportMemory();
         if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
             BIOSExit(0);
@@ -222,8 +222,8 @@ int STPrologue()
 
     if (eventInstallHandler(stStateEventHandler, "state manager"))
         return -1;
-    // Its node only sends events, so it has no task. The numbers are recorded only.
-    stState.nodeType = nodeTypeCreate("StateManager", nullptr, nullptr, nullptr, 0, 1, 0, 0);
+    // Its node only sends events, so it has no task. The flags are recorded only.
+    stState.nodeType = nodeTypeCreate("StateManager", nullptr, nullptr, nullptr, 0, 1);
     if (!stState.nodeType)
         return -1;
     stState.jobFlusher = jobCreate("unassigned", "FLUSHER");

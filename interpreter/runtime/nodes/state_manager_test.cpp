@@ -2,6 +2,8 @@
 
 #include "interpreter/runtime/nodes/state_manager.h"
 
+#include <vector>
+
 #include "interpreter/runtime/events/event.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/testing_runtime.h"
@@ -16,22 +18,16 @@ int claim_everything(const char *data, int, const char **end)
     return SNIFF_SUCCESS;
 }
 
-// Flags, stack size and priority, the last four arguments, are only recorded.
-STnodeType *create_type(const char *name, STnodeTask task, STnodeSniff sniff)
-{
-    return nodeTypeCreate(name, task, nullptr, sniff, 0, 0, 0, 0);
-}
-
 class StateManager : public runtime_test {
 protected:
     static STnodeType *install(const char *name, STnodeTask task)
     {
-        STnodeType *type = create_type(name, task, claim_everything);
+        STnodeType *type = nodeTypeCreate(name, task, nullptr, claim_everything);
         EXPECT_EQ(pipelineInstall(type), 0);
         return type;
     }
 
-    static STnode *create_idle_node() { return nodeCreate(create_type("IDLE", nullptr, nullptr)); }
+    static STnode *create_idle_node() { return nodeCreate(nodeTypeCreate("IDLE", nullptr)); }
 
     static int show_messages_and_exit(STnode *, STjob *)
     {
@@ -101,6 +97,14 @@ void take_one_byte(STnode *node)
     inputConsume(node, NODE_CONSUME_RESET);
 }
 
+int answer_to(STnode *node, int event)
+{
+    if (event != NODE_START_JOB)
+        return nodeUsualAnswer(node, event);
+    take_one_byte(node);
+    return NODE_EOJ_NORMAL;
+}
+
 int note_events(STnode *node)
 {
     for (;;) {
@@ -110,12 +114,7 @@ int note_events(STnode *node)
         events.push_back(event);
         if (event == NODE_RETURN)
             return 0;
-        int answer = event == NODE_INITIALIZE     ? NODE_INITIALIZED
-                     : event == NODE_DEINITIALIZE ? NODE_DEINITIALIZED
-                                                  : NODE_EOJ_NORMAL;
-        if (event == NODE_START_JOB)
-            take_one_byte(node);
-        nodeSendControl(node, answer, detail);
+        nodeSendControl(node, answer_to(node, event), detail);
     }
 }
 

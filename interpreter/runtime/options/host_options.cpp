@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 #include <optional>
-#include <utility>
 
 #include "interpreter/host/host.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -40,7 +39,9 @@ void BIOSloadHostOptions()
         int value = std::atoi(text);
         bool is_set_by_switch =
             !last_value && OMGetDefaultInt(option, entity) != OMGetFactoryInt(option, entity);
-        if (std::exchange(last_value, value) == value || is_set_by_switch)
+        bool has_changed = last_value != value;
+        last_value = value;
+        if (!has_changed || is_set_by_switch)
             continue;
         if (OMCheckInt(option, entity, value)) {
             BIOSprintf("Bad option %s @ #%d in %s\n", name, __LINE__, __FILE__);

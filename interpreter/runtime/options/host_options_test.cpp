@@ -16,9 +16,11 @@ TEST(HostOptions, become_defaults_and_current_values)
     HostOperations operations = host();
     operations.INFgetOptionValue = [](const char *name, char *buffer, std::int32_t,
                                       std::int32_t *length) {
-        std::string text = name == std::string("OMNCOPIES")                            ? host_copies
-                           : std::string(name).find("RESOLUTION") != std::string::npos ? "600"
-                                                                                       : "1";
+        std::string option = name, text = "1";
+        if (option == "OMNCOPIES")
+            text = host_copies;
+        else if (option == "XRESOLUTION" || option == "YRESOLUTION")
+            text = "600";
         *length = text.copy(buffer, text.size());
         return 0;
     };

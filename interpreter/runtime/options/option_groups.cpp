@@ -19,9 +19,6 @@ constexpr int signature_bytes = sizeof signature - 1;
 
 constexpr OMkey language_group[] = {{OMLANGUAGE, OMSYSTEM}};
 
-// Bits of the trace mask of DBGOPTIONS; option_manager.cpp has the others.
-enum trace_level : std::uint32_t { groups = 1, factory_to_default = 8, walks = 0x20 };
-
 void for_group(int group, int (*function)(int option, int entity))
 {
     switch (group) {
@@ -60,7 +57,7 @@ bool holds_a_value(const OMoption &record)
         return true;
     int index = static_cast<int>(OMnvGetField(record.bitOffset, record.bitWidth));
     if (record.kind == OMSTORED_ENUM)
-        return std::ranges::count(record.values, index, &OMenumRow::index);
+        return std::ranges::find(record.values, index, &OMenumRow::index) != record.values.end();
     std::size_t row = OMrowOfIndex(record, index);
     return row < record.ranges.size() &&
            OMisOnStep(index, record.ranges[row].r_ilow, record.ranges[row].r_iby);
@@ -70,7 +67,7 @@ bool holds_a_value(const OMoption &record)
 // it would stop the interpreter.
 int OMCheckStoredDefault(int option, int entity)
 {
-    const OMoption &record = *OMpointing_record(entity, option);
+    const OMoption &record = OMrecordOf(option, entity);
     if (!record.isStored() || !holds_a_value(record))
         OMf2d(option, entity);
     return 0;
@@ -82,7 +79,7 @@ int OMDoForAll(int (*function)(int option, int entity))
 {
     for (int entity = 1; entity <= OMMAXENTITY; ++entity)
         for (const OMoption &record : OMentityOptions(entity)) {
-            DBGprint(DBGOPTIONS, walks, "OMDoForAll(entityID %d, optionID %d)\n", entity,
+            DBGprint(DBGOPTIONS, OM_TRACE_WALKS, "OMDoForAll(entityID %d, optionID %d)\n", entity,
                      record.id);
             if (int result = function(record.id, entity))
                 return result;
@@ -110,7 +107,7 @@ int OMd2c(int option, int entity)
 
 int OMf2d(int option, int entity)
 {
-    DBGprint(DBGOPTIONS, factory_to_default, "OMf2d(opt %d, ent %d)\n", option, entity);
+    DBGprint(DBGOPTIONS, OM_TRACE_COPIES, "OMf2d(opt %d, ent %d)\n", option, entity);
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_ENUM:
         OMSetDefaultEnum(option, entity, OMGetFactoryEnum(option, entity));
@@ -129,20 +126,20 @@ int OMf2d(int option, int entity)
 
 void OMFactoryToDefault(int group)
 {
-    DBGprint(DBGOPTIONS, groups, "OMFactoryToDefault(group %d)\n", group);
+    DBGprint(DBGOPTIONS, OM_TRACE_GROUPS, "OMFactoryToDefault(group %d)\n", group);
     for_group(group, OMf2d);
 }
 
 void OMDefaulttoCurrent(int group)
 {
-    DBGprint(DBGOPTIONS, groups, "OMDefaulttoCurrent(group %d)\n", group);
+    DBGprint(DBGOPTIONS, OM_TRACE_GROUPS, "OMDefaulttoCurrent(group %d)\n", group);
     for_group(group, OMd2c);
 }
 
 int OMPrologue([[maybe_unused]] int mode)
 {
     OMmanager = {};
-    DBGprint(DBGOPTIONS, groups, "OMPrologue\n");
+    DBGprint(DBGOPTIONS, OM_TRACE_GROUPS, "OMPrologue\n");
     if (!NVPrologue(store_bytes)) {
         DBGwarn(DBGOPTIONS, "OMPrologue: cannot NVPrologue(%d)\n", store_bytes);
         return -1;
@@ -150,14 +147,14 @@ int OMPrologue([[maybe_unused]] int mode)
     OMCheckSignature();
     OMDoForAll(OMCheckStoredDefault);
     OMDefaulttoCurrent(OMGROUP_ALL);
-    DBGprint(DBGOPTIONS, groups, "OMPrologue done\n");
+    DBGprint(DBGOPTIONS, OM_TRACE_GROUPS, "OMPrologue done\n");
     OMmanager.traceReady = true;
     return 0;
 }
 
 int OMEpilogue()
 {
-    DBGprint(DBGOPTIONS, groups, "OMEpilogue\n");
+    DBGprint(DBGOPTIONS, OM_TRACE_GROUPS, "OMEpilogue\n");
     NVEpilogue();
     return 0;
 }

@@ -13,20 +13,10 @@ OMstate OMmanager;
 
 namespace {
 
-// Bits of the trace mask of DBGOPTIONS; option_groups.cpp has the others.
-enum trace_level : std::uint32_t { getters = 2, setters = 4, current_enums = 8, records = 0x10 };
-
 // Whether to trace the value of an option. The password is never shown.
 bool traces(int option, std::uint32_t level)
 {
     return OMmanager.traceReady && option != OMPASSWORD && (DBGmask(DBGOPTIONS) & level);
-}
-
-const OMoption &record_of(int option, int entity)
-{
-    const OMoption *p = OMpointing_record(entity, option);
-    DBGassert(p);
-    return *p;
 }
 
 bool is_integer(const OMoption &record)
@@ -46,7 +36,7 @@ bool is_string(const OMoption &record)
 
 const OMoption &integer_of(int option, int entity)
 {
-    const OMoption &record = record_of(option, entity);
+    const OMoption &record = OMrecordOf(option, entity);
     if (!is_integer(record))
         DBGstop();
     return record;
@@ -54,7 +44,7 @@ const OMoption &integer_of(int option, int entity)
 
 const OMoption &enum_of(int option, int entity)
 {
-    const OMoption &record = record_of(option, entity);
+    const OMoption &record = OMrecordOf(option, entity);
     if (!is_enum(record))
         DBGstop();
     return record;
@@ -62,7 +52,7 @@ const OMoption &enum_of(int option, int entity)
 
 const OMoption &string_of(int option, int entity)
 {
-    const OMoption &record = record_of(option, entity);
+    const OMoption &record = OMrecordOf(option, entity);
     if (!is_string(record))
         DBGstop();
     return record;
@@ -83,9 +73,9 @@ const OMintRow &row_of(const OMoption &record, int value, const char *volatile_c
     if (i == n && DBGenabled(DBG))
         BIOSprintf("%s\n", record.isStored() ? stored_complaint : volatile_complaint);
     DBGassert(i != n);
-    const OMintRow &q = record.ranges[i];
-    DBGassert(OMisOnStep(value, q.r_low, q.r_by));
-    return q;
+    const OMintRow &range = record.ranges[i];
+    DBGassert(OMisOnStep(value, range.r_low, range.r_by));
+    return range;
 }
 
 const OMenumRow &row_of(const OMoption &record, int value)
@@ -102,6 +92,27 @@ int value_of_index(const OMoption &record, int index)
     return row->value;
 }
 
+int stored_enum(const OMoption &record)
+{
+    return value_of_index(record,
+                          static_cast<int>(OMnvGetField(record.bitOffset, record.bitWidth)));
+}
+
+// The value that a stored integer has by its index in the store.
+int stored_integer(const OMoption &record)
+{
+    int index = static_cast<int>(OMnvGetField(record.bitOffset, record.bitWidth));
+    int i = OMrowOfIndex(record, index), n = static_cast<int>(record.ranges.size());
+    if (i == n && DBGenabled(DBG))
+        BIOSprintf("NVRAM value out of range\n");
+    DBGassert(i != n);
+    const OMintRow &range = record.ranges[i];
+    DBGassert(OMisOnStep(index, range.r_ilow, range.r_iby));
+    if (index == range.r_ilow)
+        return range.r_low;
+    return range.r_low + (index - range.r_ilow) / range.r_iby * range.r_by;
+}
+
 int length_of(const char *string)
 {
     return static_cast<unsigned char>(string[0]);
@@ -114,7 +125,7 @@ void copy_string(char *to, const char *from)
 
 void trace_string(const char *call, int option, int entity, const char *string)
 {
-    if (traces(option, setters))
+    if (traces(option, OM_TRACE_SETTERS))
         BIOSprintf("%s(%s, %s, %.*s)\n", call, OMOptionName(option), OMEntityName(entity),
                    length_of(string), string + 1);
 }
@@ -137,10 +148,11 @@ std::string_view OMcountedString::text() const
 
 const OMoption *OMpointing_record(int entity, int option)
 {
-    DBGprint(DBGOPTIONS, records, "OMpointing_record(entityID %d, optionID %d)\n", entity, option);
+    DBGprint(DBGOPTIONS, OM_TRACE_RECORDS, "OMpointing_record(entityID %d, optionID %d)\n", entity,
+             option);
     DBGassert(entity >= 1 && entity <= OMMAXENTITY);
     DBGassert(!OMentityOptions(entity).empty());
-    if (const OMoption *record = OMfindOption(entity, option))
+    if (const OMoption *record = OMfindOption(option, entity))
         return record;
     if (DBGenabled(DBG)) {
         BIOSprintf("OMpointing_record: option %d is not defined in entity %d\n", option, entity);
@@ -151,15 +163,21 @@ const OMoption *OMpointing_record(int entity, int option)
     return nullptr;
 }
 
+const OMoption &OMrecordOf(int option, int entity)
+{
+    const OMoption *record = OMpointing_record(entity, option);
+    DBGassert(record);
+    return *record;
+}
+
 int OMGetOptionClass(int option, int entity)
 {
-    const OMoption &record = record_of(option, entity);
+    const OMoption &record = OMrecordOf(option, entity);
     if (is_enum(record))
         return OMCLASS_ENUM;
     if (is_string(record))
         return OMCLASS_STRING;
-    bool is_boolean =
-        record.kind == OMSTORED_INT && record.bitWidth == 1 && record.ranges[0].r_low == 1;
+    bool is_boolean = record.kind == OMSTORED_INT && record.bitWidth == 1;
     return is_boolean ? OMCLASS_BOOLEAN : OMCLASS_INTEGER;
 }
 
@@ -198,7 +216,7 @@ int OMCheckInt(int option, int entity, int value)
 int OMGetCurrentInt(int option, int entity)
 {
     int value = *integer_of(option, entity).current.number;
-    if (traces(option, getters))
+    if (traces(option, OM_TRACE_GETTERS))
         BIOSprintf("%d = OMGetCurrentInt(%s,%s)\n", value, OMOptionName(option),
                    OMEntityName(entity));
     return value;
@@ -206,7 +224,7 @@ int OMGetCurrentInt(int option, int entity)
 
 void OMSetCurrentInt(int option, int entity, int value)
 {
-    if (traces(option, setters))
+    if (traces(option, OM_TRACE_SETTERS))
         BIOSprintf("OMSetCurrentInt(%s, %s, %d)\n", OMOptionName(option), OMEntityName(entity),
                    value);
     const OMoption &record = integer_of(option, entity);
@@ -217,20 +235,8 @@ void OMSetCurrentInt(int option, int entity, int value)
 int OMGetDefaultInt(int option, int entity)
 {
     const OMoption &record = integer_of(option, entity);
-    int value;
-    if (record.isStored()) {
-        int val = static_cast<int>(OMnvGetField(record.bitOffset, record.bitWidth));
-        int i = OMrowOfIndex(record, val), n = static_cast<int>(record.ranges.size());
-        if (i == n && DBGenabled(DBG))
-            BIOSprintf("NVRAM value out of range\n");
-        DBGassert(i != n);
-        const OMintRow &q = record.ranges[i];
-        DBGassert(OMisOnStep(val, q.r_ilow, q.r_iby));
-        value = val == q.r_ilow ? q.r_low : q.r_low + (val - q.r_ilow) / q.r_iby * q.r_by;
-    } else {
-        value = *record.defaultPlace.number;
-    }
-    if (traces(option, getters))
+    int value = record.isStored() ? stored_integer(record) : *record.defaultPlace.number;
+    if (traces(option, OM_TRACE_GETTERS))
         BIOSprintf("%d = OMGetDefaultInt(%s,%s)\n", value, OMOptionName(option),
                    OMEntityName(entity));
     return value;
@@ -238,7 +244,7 @@ int OMGetDefaultInt(int option, int entity)
 
 void OMSetDefaultInt(int option, int entity, int value)
 {
-    if (traces(option, setters))
+    if (traces(option, OM_TRACE_SETTERS))
         BIOSprintf("OMSetDefaultInt(%s, %s, %d)\n", OMOptionName(option), OMEntityName(entity),
                    value);
     const OMoption &record = integer_of(option, entity);
@@ -306,7 +312,7 @@ int OMIncrement(int option, int entity)
 int OMGetCurrentEnum(int option, int entity)
 {
     int value = *enum_of(option, entity).current.number;
-    if (traces(option, getters))
+    if (traces(option, OM_TRACE_GETTERS))
         BIOSprintf("%s = OMGetCurrentEnum(%s, %s)\n", OMNameOfValue(option, entity, value),
                    OMOptionName(option), OMEntityName(entity));
     return value;
@@ -316,7 +322,7 @@ void OMSetCurrentEnum(int option, int entity, int value)
 {
     const OMoption &record = enum_of(option, entity);
     row_of(record, value);
-    if (traces(option, current_enums))
+    if (traces(option, OM_TRACE_COPIES))
         BIOSprintf("OMSetCurrentEnum(%s, %s, %s)\n", OMOptionName(option), OMEntityName(entity),
                    OMNameOfValue(option, entity, value));
     *record.current.number = value;
@@ -325,11 +331,8 @@ void OMSetCurrentEnum(int option, int entity, int value)
 int OMGetDefaultEnum(int option, int entity)
 {
     const OMoption &record = enum_of(option, entity);
-    int value = record.isStored()
-                    ? value_of_index(
-                          record, static_cast<int>(OMnvGetField(record.bitOffset, record.bitWidth)))
-                    : *record.defaultPlace.number;
-    if (traces(option, getters))
+    int value = record.isStored() ? stored_enum(record) : *record.defaultPlace.number;
+    if (traces(option, OM_TRACE_GETTERS))
         BIOSprintf("%s = OMGetDefaultEnum(%s, %s)\n", OMNameOfValue(option, entity, value),
                    OMOptionName(option), OMEntityName(entity));
     return value;
@@ -339,7 +342,7 @@ void OMSetDefaultEnum(int option, int entity, int value)
 {
     const OMoption &record = enum_of(option, entity);
     const OMenumRow &row = row_of(record, value);
-    if (traces(option, setters))
+    if (traces(option, OM_TRACE_SETTERS))
         BIOSprintf("OMSetDefaultEnum(%s, %s, %s)\n", OMOptionName(option), OMEntityName(entity),
                    OMNameOfValue(option, entity, value));
     if (record.isStored())
@@ -370,7 +373,7 @@ void OMGetCurrentString(int option, int entity, char *buffer, int len)
     const char *string = string_of(option, entity).current.string;
     DBGassert(len >= length_of(string));
     copy_string(buffer, string);
-    if (traces(option, getters))
+    if (traces(option, OM_TRACE_GETTERS))
         BIOSprintf("%.*s = OMGetCurrentString(%s, %s)\n", length_of(buffer), buffer + 1,
                    OMOptionName(option), OMEntityName(entity));
 }
@@ -399,7 +402,7 @@ void OMGetDefaultString(int option, int entity, char *buffer, int len)
     } else {
         copy_string(buffer, record.defaultPlace.string);
     }
-    if (traces(option, getters))
+    if (traces(option, OM_TRACE_GETTERS))
         BIOSprintf("%.*s = OMGetDefaultString(%s,%s)\n", length_of(buffer), buffer + 1,
                    OMOptionName(option), OMEntityName(entity));
 }
@@ -430,7 +433,7 @@ void OMGetFactoryString(int option, int entity, char *buffer, int len)
 
 int OMGetMinValue(int option, int entity, int *value)
 {
-    const OMoption &record = record_of(option, entity);
+    const OMoption &record = OMrecordOf(option, entity);
     if (is_string(record))
         return -1;
     *value = is_enum(record) ? record.values.back().value : record.ranges.back().r_low;
@@ -439,7 +442,7 @@ int OMGetMinValue(int option, int entity, int *value)
 
 int OMGetNextValue(int option, int entity, int *value)
 {
-    const OMoption &record = record_of(option, entity);
+    const OMoption &record = OMrecordOf(option, entity);
     if (is_string(record))
         return -1;
     if (is_enum(record)) {

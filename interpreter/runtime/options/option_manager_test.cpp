@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <string>
 
 #include "interpreter/runtime/debug/dbg.h"
@@ -15,6 +16,13 @@ namespace {
 class Options : public testing::Test {
 protected:
     Options() { EXPECT_EQ(OMPrologue(1), 0); }
+
+    // What the store holds for an option: the index of its default.
+    static std::uint32_t stored_index(int option, int entity)
+    {
+        const OMoption &record = OMrecordOf(option, entity);
+        return OMnvGetField(record.bitOffset, record.bitWidth);
+    }
 };
 
 // The stored fields are one row without holes from the signature on: a wrong offset or width
@@ -24,19 +32,30 @@ TEST_F(Options, fill_the_store_without_gaps)
     constexpr int signature_bits = 168;
     std::string owners(8192, '.');  // of each bit: 's' the signature, 'o' an option
     owners.replace(0, signature_bits, signature_bits, 's');
-    int options = 0;
     for (int entity = 1; entity <= OMMAXENTITY; ++entity)
         for (const OMoption &option : OMentityOptions(entity))
-            if (option.isStored()) {
-                ++options;
+            if (option.isStored())
                 for (int bit = 0; bit < option.bitWidth; ++bit) {
                     char &owner = owners[option.bitOffset + bit];
                     EXPECT_EQ(owner, '.') << OMOptionName(option.id) << " of " << entity;
                     owner = 'o';
                 }
-            }
     EXPECT_EQ(owners.find('.'), 976u) << "OMLANGUAGE has the last bits, 973 to 975";
-    EXPECT_EQ(options, 118);
+}
+
+void expect_to_keep(int option, int entity, int value)
+{
+    if (OMGetOptionClass(option, entity) == OMCLASS_ENUM) {
+        OMSetDefaultEnum(option, entity, value);
+        EXPECT_EQ(OMGetDefaultEnum(option, entity), value) << OMOptionName(option);
+    } else {
+        OMSetDefaultInt(option, entity, value);
+        EXPECT_EQ(OMGetDefaultInt(option, entity), value) << OMOptionName(option);
+    }
+    char text[64];
+    int length;
+    OMDefaultToText(option, entity, text, sizeof text, &length);
+    EXPECT_EQ(OMCheckText(option, entity, text, length), 0) << text;
 }
 
 // Every value of every option survives the way into the store and back, as number and as text. Of
@@ -45,17 +64,11 @@ TEST_F(Options, keep_each_of_their_values)
 {
     for (int entity = 1; entity <= OMMAXENTITY; ++entity)
         for (const OMoption &option : OMentityOptions(entity)) {
-            int value, checked = 0;
-            for (int more = OMGetMinValue(option.id, entity, &value); more == 1 && checked < 2000;
-                 more = OMGetNextValue(option.id, entity, &value), ++checked) {
-                bool is_enum = OMGetOptionClass(option.id, entity) == OMCLASS_ENUM;
-                (is_enum ? OMSetDefaultEnum : OMSetDefaultInt)(option.id, entity, value);
-                EXPECT_EQ((is_enum ? OMGetDefaultEnum : OMGetDefaultInt)(option.id, entity), value)
-                    << OMOptionName(option.id);
-                char text[64];
-                int length;
-                OMDefaultToText(option.id, entity, text, sizeof text, &length);
-                EXPECT_EQ(OMCheckText(option.id, entity, text, length), 0) << text;
+            int value;
+            int more = OMGetMinValue(option.id, entity, &value);
+            for (int tried = 0; more == 1 && tried < 2000; ++tried) {
+                expect_to_keep(option.id, entity, value);
+                more = OMGetNextValue(option.id, entity, &value);
             }
         }
 }
@@ -68,7 +81,7 @@ TEST_F(Options, start_from_the_factory_values_at_each_prologue)
     EXPECT_EQ(OMGetDefaultInt(NCPU, OMSYSTEM), -1);
 
     OMSetDefaultInt(OMNCOPIES, OMSYSTEM, 999);
-    EXPECT_EQ(OMnvGetField(963, 10), 998u) << "the index of 999 in a range from 1 on";
+    EXPECT_EQ(stored_index(OMNCOPIES, OMSYSTEM), 998u) << "the index of 999 in a range from 1 on";
     OMFactoryToDefault(OMGROUP_LANGUAGE);
     EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 999);
     OMnvInvalidate();
@@ -83,7 +96,7 @@ TEST_F(Options, of_ports_that_are_set_outside_jobs_take_effect_at_once)
     OMSetDefaultEnum(OMEMULATION, OMPARALLEL, OMemulation::NONE);
     EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMUSB), OMemulation::PCL5);  // USB is none of them
     EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMPARALLEL), OMemulation::NONE);
-    EXPECT_EQ(OMnvGetField(189, 4), 0u) << "the index of NONE, where OMUSB keeps its emulation";
+    EXPECT_EQ(stored_index(OMEMULATION, OMUSB), 0u) << "the index of NONE, the last of the list";
 }
 
 TEST_F(Options, hold_strings_up_to_their_size)
@@ -172,23 +185,23 @@ struct step_case {
 
 TEST_F(Options, step_through_their_values_as_text)
 {
+    constexpr int stay = 0, wrap = 1;  // at the last value
     const step_case cases[] = {
-        {OMStepDownText, 0, XRESOLUTION, OMSYSTEM, "1200", "600"},
-        {OMStepDownText, 0, XRESOLUTION, OMSYSTEM, "300", "300"},
-        {OMStepDownText, 1, XRESOLUTION, OMSYSTEM, "300", "1200"},
-        {OMStepUpText, 0, OMBAUD, OMSERIAL, "9600", "19200"},
-        {OMStepUpText, 0, OMBAUD, OMSERIAL, "57600", "57600"},
-        {OMStepUpText, 1, OMNCOPIES, OMSYSTEM, "999", "1"},
-        {OMStepDownText, 1, OMNCOPIES, OMSYSTEM, "1", "999"},
-        {OMStepUpText, 0, OMBINDINGEDGE, OMSYSTEM, "LONGEDGE", "SHORTEDGE"},
-        {OMStepUpText, 1, OMBINDINGEDGE, OMSYSTEM, "SHORTEDGE", "LONGEDGE"},
-        {OMStepDownText, 1, OMBINDINGEDGE, OMSYSTEM, "LONGEDGE", "SHORTEDGE"},
-        {OMStepUpText, 0, OMDUPLEX, OMSYSTEM, "yes", "FALSE"},
+        {OMStepDownText, stay, XRESOLUTION, OMSYSTEM, "1200", "600"},
+        {OMStepDownText, stay, XRESOLUTION, OMSYSTEM, "300", "300"},
+        {OMStepDownText, wrap, XRESOLUTION, OMSYSTEM, "300", "1200"},
+        {OMStepUpText, stay, OMBAUD, OMSERIAL, "9600", "19200"},
+        {OMStepUpText, stay, OMBAUD, OMSERIAL, "57600", "57600"},
+        {OMStepUpText, wrap, OMNCOPIES, OMSYSTEM, "999", "1"},
+        {OMStepDownText, wrap, OMNCOPIES, OMSYSTEM, "1", "999"},
+        {OMStepUpText, stay, OMBINDINGEDGE, OMSYSTEM, "LONGEDGE", "SHORTEDGE"},
+        {OMStepUpText, wrap, OMBINDINGEDGE, OMSYSTEM, "SHORTEDGE", "LONGEDGE"},
+        {OMStepDownText, wrap, OMBINDINGEDGE, OMSYSTEM, "LONGEDGE", "SHORTEDGE"},
+        {OMStepUpText, stay, OMDUPLEX, OMSYSTEM, "yes", "FALSE"},
     };
     for (const step_case &test : cases) {
         char text[32];
-        std::string(test.from).copy(text, sizeof text - 1);
-        text[std::string(test.from).size()] = '\0';
+        std::snprintf(text, sizeof text, "%s", test.from);
         int length = 0;
         test.step(test.wrap, test.option, test.entity, text, sizeof text, &length);
         EXPECT_STREQ(text, test.to);

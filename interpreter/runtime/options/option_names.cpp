@@ -82,17 +82,15 @@ int OMGetLanguage()
 
 const char *OMNameOfValue(int option, int entity, int value)
 {
-    const OMoption *p = OMpointing_record(entity, option);
-    DBGassert(p);
-    auto row = std::ranges::find(p->values, value, &OMenumRow::value);
-    return row == p->values.end() ? nullptr : OMnameIn(row->names, OMGetLanguage());
+    const OMoption &record = OMrecordOf(option, entity);
+    auto row = std::ranges::find(record.values, value, &OMenumRow::value);
+    return row == record.values.end() ? nullptr : OMnameIn(row->names, OMGetLanguage());
 }
 
 int OMValueOfName(int option, int entity, const char *name)
 {
-    const OMoption *p = OMpointing_record(entity, option);
-    DBGassert(p);
-    for (const OMenumRow &row : p->values)
+    const OMoption &record = OMrecordOf(option, entity);
+    for (const OMenumRow &row : record.values)
         if (!std::strcmp(OMnameIn(row.names, OMGetLanguage()), name))
             return row.value;
     return -1;
@@ -100,9 +98,8 @@ int OMValueOfName(int option, int entity, const char *name)
 
 int OMEnumCount(int option, int entity)
 {
-    const OMoption *p = OMpointing_record(entity, option);
-    DBGassert(p);
-    return p->values.empty() ? -1 : static_cast<int>(p->values.size());
+    const OMoption &record = OMrecordOf(option, entity);
+    return record.values.empty() ? -1 : static_cast<int>(record.values.size());
 }
 
 int OMEntityOptionCount(int entity)

@@ -1,7 +1,17 @@
 // option_state.h: what the sources of the option manager share.
 #pragma once
 
+#include <cstdint>
+
 struct OMoption;
+
+// Bits of the trace mask of DBGOPTIONS.
+constexpr std::uint32_t OM_TRACE_GROUPS = 0x1;    // start, end and copies of whole groups
+constexpr std::uint32_t OM_TRACE_GETTERS = 0x2;   // current and default values that are read
+constexpr std::uint32_t OM_TRACE_SETTERS = 0x4;   // all but OMSetCurrentEnum()
+constexpr std::uint32_t OM_TRACE_COPIES = 0x8;    // OMf2d(), and OMSetCurrentEnum()
+constexpr std::uint32_t OM_TRACE_RECORDS = 0x10;  // searches for an option's record
+constexpr std::uint32_t OM_TRACE_WALKS = 0x20;    // each option that OMDoForAll() visits
 
 struct OMstate {
     bool traceReady = false;       // getters and setters trace once the values are complete

@@ -34,7 +34,7 @@ bool set_by_name(char *key, const char *value)
         return false;
     }
     int option = OMOptionIdByName(option_name);
-    if (!OMfindOption(entity, option)) {
+    if (!OMfindOption(option, entity)) {
         BIOSprintf("Invalid option name: %s\n", option_name);
         return false;
     }
@@ -59,14 +59,18 @@ int startupOM2(int argc, char **argv)
     int faults = 0;
     for (int i = 1; i < argc; ++i) {
         // "-osNAME=VALUE" or "-osNAME VALUE"; the dash may be missing.
-        char *text = argv[i] + (argv[i][0] == '-');
+        char *argument = argv[i];
+        char *text = argument[0] == '-' ? argument + 1 : argument;
         if (std::strncmp(text, "os", 2))
             continue;
-        char *key = text + 2, *value = split_at('=', key), *taken = argv[i];
+        char *key = text + 2;
+        char *value = split_at('=', key);
         if (!value && i + 1 < argc)
             value = argv[++i];
-        faults += !set_by_name(key, value);
-        *taken = *argv[i] = '\0';  // the switch, and a value that stands apart
+        if (!set_by_name(key, value))
+            ++faults;
+        argument[0] = '\0';
+        argv[i][0] = '\0';  // the value, where it stands apart
     }
     return faults;
 }

@@ -1,6 +1,7 @@
 #include "interpreter/runtime/options/option_tables.h"
 
 #include <array>
+#include <climits>
 #include <string_view>
 
 namespace {
@@ -26,7 +27,7 @@ constexpr auto emulations =
                {"SNIFFER", "APPL", "PJL", "QA", "IMG", "XPS", "PDFEM", "PS", "PCL5", "NONE"});
 constexpr auto output_bins =
     value_list(OMoutputBin::OFFSETBIN, {"OFFSETBIN", "FACEUPBIN", "FACEDOWNBIN", "STANDARDBIN"});
-constexpr auto symbolSets = value_list(
+constexpr auto symbol_sets = value_list(
     33,
     {"WINCYR",  "WINGRK",  "WINARB", "PC866U", "PC866",  "PC864",  "PC862",   "PC851", "HEBREW8",
      "HEBREW7", "PC8GR",   "GREEK8", "ISOCYR", "ISOHEB", "ISOGRK", "ARABIC8", "UCS2",  "MCTEXT",
@@ -105,8 +106,6 @@ template <int low, int high>
 constexpr OMintRow range[] = {
     {.r_low = low, .r_high = high, .r_by = 1, .r_ilow = 0, .r_ihigh = high - low, .r_iby = 1}};
 
-constexpr int any_number = 2147483647;
-
 // The only values that an option can take, from the highest to the lowest.
 template <std::size_t count>
 consteval std::array<OMintRow, count> values_down(const int (&values)[count])
@@ -137,14 +136,14 @@ int current_number;
 template <int entity, int option>
 int default_number;
 template <int entity, int option, int size>
-char current_string[size + 1];
+char current_string[size];
 template <int entity, int option, int size>
-char default_string[size + 1];
+char default_string[size];
 
 // The records of one entity's options. Bit offsets and widths are those of the default in the
 // store; factory values are given as numbers or names.
 template <int entity>
-struct of {
+struct options_of {
     template <int option>
     static consteval OMoption record(OMkind kind, int factory, int bitOffset, int bitWidth,
                                      std::span<const OMintRow> ranges,
@@ -220,31 +219,32 @@ struct of {
     }
 };
 
-// What every port has; its stored fields lie side by side from `bits` on.
+// What every port has; its stored fields lie side by side from `first_bit` on.
 template <int port>
-consteval std::array<OMoption, 6> port_options(int bits)
+consteval std::array<OMoption, 6> port_options(int first_bit)
 {
-    using options = of<port>;
+    using options = options_of<port>;
     return {options::template volatile_int<OMEnabled>(1, truths),
             options::template volatile_int<OMOn>(1, truths),
-            options::template stored_bool<OMSNIFFEnabled>(bits + 5, 1),
-            options::template stored_bool<BINARYPS>(bits + 4, 0),
+            options::template stored_bool<OMSNIFFEnabled>(first_bit + 5, 1),
+            options::template stored_bool<BINARYPS>(first_bit + 4, 0),
             options::template volatile_string<OMOutputDevice, 18>("()"),
-            options::template stored_enum<OMEMULATION>(bits, 4, "PCL5", emulations)};
+            options::template stored_enum<OMEMULATION>(first_bit, 4, "PCL5", emulations)};
 }
 
 template <int port>
-consteval OMoption data_protocol(int bits)
+consteval OMoption data_protocol(int bitOffset)
 {
-    return of<port>::template stored_enum<OMDataProto>(bits, 2, "TBCP", data_protocols);
+    return options_of<port>::template stored_enum<OMDataProto>(bitOffset, 2, "TBCP",
+                                                               data_protocols);
 }
 
 template <int port>
-consteval std::array<OMoption, 8> serial_options(int protocol_bits)
+consteval std::array<OMoption, 8> serial_options(int protocol_offset)
 {
-    using options = of<port>;
+    using options = options_of<port>;
     return {options::template volatile_int<OMCheckParity>(0, truths),
-            data_protocol<port>(protocol_bits),
+            data_protocol<port>(protocol_offset),
             options::template volatile_enum<OMSERIALIF>("RS232", serial_interfaces),
             options::template volatile_int<OMBAUD>(9600, bauds),
             options::template volatile_int<OMDATABITS>(8, data_bits),
@@ -268,15 +268,16 @@ consteval std::array<OMoption, first + second> join(const std::array<OMoption, f
 constexpr auto local_talk = port_options<OMLOCALTALK>(168);
 constexpr auto ether_talk = port_options<OMETHERTALK>(174);
 constexpr auto laser_iii = port_options<OMLASERIII>(180);
-constexpr auto usb =
-    join(port_options<OMUSB>(189),
-         std::array{data_protocol<OMUSB>(187), of<OMUSB>::stored_bool<OMENABLE1284>(186, 1)});
+constexpr auto usb = join(
+    port_options<OMUSB>(189),
+    std::array{data_protocol<OMUSB>(187), options_of<OMUSB>::stored_bool<OMENABLE1284>(186, 1)});
 constexpr auto fax = port_options<OMFAX>(195);
-constexpr auto parallel = join(port_options<OMPARALLEL>(206),
-                               std::array{of<OMPARALLEL>::stored_bool<OMHandshake>(205, 0),
-                                          data_protocol<OMPARALLEL>(203),
-                                          of<OMPARALLEL>::stored_bool<OMHIGHSPEED>(202, 1),
-                                          of<OMPARALLEL>::stored_bool<OMENABLE1284>(201, 1)});
+constexpr auto parallel =
+    join(port_options<OMPARALLEL>(206),
+         std::array{options_of<OMPARALLEL>::stored_bool<OMHandshake>(205, 0),
+                    data_protocol<OMPARALLEL>(203),
+                    options_of<OMPARALLEL>::stored_bool<OMHIGHSPEED>(202, 1),
+                    options_of<OMPARALLEL>::stored_bool<OMENABLE1284>(201, 1)});
 constexpr auto serial_b = join(port_options<OMSERIALB>(214), serial_options<OMSERIALB>(212));
 constexpr auto serial = join(port_options<OMSERIAL>(222), serial_options<OMSERIAL>(220));
 constexpr auto io_web = port_options<OMIOWEB>(228);
@@ -290,14 +291,14 @@ constexpr auto null = port_options<OMNULL>(272);
 
 constexpr int pc8_symbol_set = 10 * 32 + 'U' - '@';  // "10U", as PCL codes it
 
-using pcl = of<OMHPPCL4>;
+using pcl = options_of<OMHPPCL4>;
 constexpr OMoption pcl_options[] = {
-    pcl::stored_enum<FPSYMSET>(412, 6, "PC8", symbolSets),
+    pcl::stored_enum<FPSYMSET>(412, 6, "PC8", symbol_sets),
     pcl::stored_int<OMORIENT>(410, 2, 0, range<0, 3>),
     pcl::stored_int<OMSYMSET>(395, 15, pc8_symbol_set, range<0, 32767>),
-    pcl::stored_int<OMVMI>(364, 31, 1200, range<0, any_number>),
-    pcl::stored_int<OMFONTPITCH>(333, 31, 1000, range<0, any_number>),
-    pcl::stored_int<OMFONTSIZE>(302, 31, 1200, range<0, any_number>),
+    pcl::stored_int<OMVMI>(364, 31, 1200, range<0, INT_MAX>),
+    pcl::stored_int<OMFONTPITCH>(333, 31, 1000, range<0, INT_MAX>),
+    pcl::stored_int<OMFONTSIZE>(302, 31, 1200, range<0, INT_MAX>),
     pcl::stored_bool<OMWIDEA4>(301, 0),
     pcl::stored_int<OMFONTSRC>(298, 3, 1, range<1, 6>),
     pcl::stored_int<OMFONTNUM>(280, 18, 23, range<0, 132767>),
@@ -305,17 +306,17 @@ constexpr OMoption pcl_options[] = {
     pcl::stored_enum<OMPCLMODE>(278, 1, "PCL", pcl_modes),
 };
 
-using qa = of<OMQA>;
+using qa = options_of<OMQA>;
 constexpr OMoption qa_options[] = {
     qa::volatile_int<OMDOTAGLINE>(0, truths),
-    qa::volatile_int<OMSTRIPE>(0, range<0, any_number>),
+    qa::volatile_int<OMSTRIPE>(0, range<0, INT_MAX>),
     qa::volatile_string<OMFILENAME, 129>(""),
     qa::volatile_string<OMTAGLINE, 129>(""),
-    qa::volatile_int<OMFILTERPIXEL>(0, range<0, any_number>),
-    qa::volatile_int<OMBFALLOCDEBUG>(0, range<0, any_number>),
+    qa::volatile_int<OMFILTERPIXEL>(0, range<0, INT_MAX>),
+    qa::volatile_int<OMBFALLOCDEBUG>(0, range<0, INT_MAX>),
 };
 
-using printer = of<OMPRINTER>;
+using printer = options_of<OMPRINTER>;
 constexpr OMoption printer_options[] = {
     printer::stored_enum<OMPAPERSIZE>(505, 5, "LETTER", papers),
     printer::stored_enum<OMORIENTATIONREQUESTED>(502, 3, "AUTO", orientations),
@@ -348,15 +349,15 @@ constexpr OMoption printer_options[] = {
     printer::stored_enum<ENVELOPETYPE>(418, 3, "PLAIN", paper_types),
 };
 
-using system_wide = of<OMSYSTEM>;
+using system_wide = options_of<OMSYSTEM>;
 constexpr OMoption system_options[] = {
     system_wide::stored_enum<OMLANGUAGE>(973, 3, "ENGLISH", languages),
     system_wide::volatile_int<OMONLINE>(0, truths),
     system_wide::stored_int<OMNCOPIES>(963, 10, 1, range<1, 999>),
     system_wide::stored_int<OMQTY>(953, 10, 1, range<1, 999>),
-    system_wide::stored_int<OMINPUTTIMEOUT>(922, 31, 300, range<0, any_number>),
-    system_wide::stored_int<OMOUTPUTTIMEOUT>(891, 31, 5, range<0, any_number>),
-    system_wide::stored_int<OMNPAGES>(860, 31, 0, range<0, any_number>),
+    system_wide::stored_int<OMINPUTTIMEOUT>(922, 31, 300, range<0, INT_MAX>),
+    system_wide::stored_int<OMOUTPUTTIMEOUT>(891, 31, 5, range<0, INT_MAX>),
+    system_wide::stored_int<OMNPAGES>(860, 31, 0, range<0, INT_MAX>),
     system_wide::stored_int<XRESOLUTION>(858, 2, 600, resolutions),
     system_wide::stored_int<YRESOLUTION>(856, 2, 600, resolutions),
     system_wide::stored_enum<RENDERMODEL>(854, 2, "NONE", render_models),
@@ -381,7 +382,7 @@ constexpr OMoption system_options[] = {
     system_wide::volatile_enum<OMPAPERSRC>("TRAY1", paper_sources),
     system_wide::volatile_string<OMPIPELINE, 33>("PIPELINE"),
     system_wide::string<OMPrinterName, 33>(OMSTORED_STRING, 552, "Jux"),
-    system_wide::stored_int<OMSerialNumber>(521, 31, 1, range<0, any_number>),
+    system_wide::stored_int<OMSerialNumber>(521, 31, 1, range<0, INT_MAX>),
     system_wide::stored_bool<OMDOPRINT>(520, 1),
     system_wide::stored_int<NCPU>(514, 6, -1, range<-1, 32>),
     system_wide::stored_bool<OMSTATEPRESERVATION>(513, 0),
@@ -468,7 +469,7 @@ std::span<const OMoption> OMentityOptions(int entity)
     return entities[entity];
 }
 
-const OMoption *OMfindOption(int entity, int option)
+const OMoption *OMfindOption(int option, int entity)
 {
     if (entity < 1 || entity > OMMAXENTITY)
         return nullptr;

@@ -64,10 +64,12 @@ std::span<const OMoption> OMentityOptions(int entity);
 // The options that PJL resets.
 std::span<const OMkey> OMpjlGroup();
 
-// The record of an option, or null when the entity doesn't have it or an id is unknown. Here and
-// below the entity comes first.
-const OMoption *OMfindOption(int entity, int option);
+// The record of an option, or null when the entity doesn't have it or an id is unknown.
+const OMoption *OMfindOption(int option, int entity);
 
-// The same for code that knows what it asks for: null comes with a warning, and an entity that
+// The same for code that knows what it asks for: an option that the entity doesn't have is fatal.
+const OMoption &OMrecordOf(int option, int entity);
+
+// Like OMfindOption(), but the entity comes first, null comes with a warning, and an entity that
 // doesn't exist or has no options is fatal.
 const OMoption *OMpointing_record(int entity, int option);

@@ -62,7 +62,7 @@ void write_integer(int value, char *buffer, int buflen, int *length)
 
 void write_boolean(bool value, char *buffer, int buflen, int *length)
 {
-    DBGassert(buflen > 5);
+    DBGassert(buflen > 5);  // has room for either word
     write(value ? "TRUE" : "FALSE", buffer, buflen, length);
 }
 
@@ -179,24 +179,24 @@ int step_up(bool wrap, int option, int entity, int value)
 
 void step_text(bool up, bool wrap, int option, int entity, char *buffer, int buflen, int *length)
 {
-    const OMoption &record = *OMpointing_record(entity, option);
+    const OMoption &record = OMrecordOf(option, entity);
     *length = static_cast<int>(std::strlen(buffer));
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_INTEGER:
-        if (std::optional<int> value = to_integer(buffer))
-            write_integer(up ? step_up(wrap, option, entity, *value)
-                             : step_down(wrap, record, *value),
-                          buffer, buflen, length);
+        if (std::optional<int> value = to_integer(buffer)) {
+            int next = up ? step_up(wrap, option, entity, *value) : step_down(wrap, record, *value);
+            write_integer(next, buffer, buflen, length);
+        }
         break;
     case OMCLASS_BOOLEAN:
         write_boolean(!std::strcmp(buffer, "TRUE"), buffer, buflen, length);
         break;
     case OMCLASS_ENUM:
-        if (int value = OMValueOfName(option, entity, buffer); value != -1)
-            write(OMEnumName(option, entity,
-                             up ? step_up(wrap, option, entity, value)
-                                : step_enum_down(wrap, record, value)),
-                  buffer, buflen, length);
+        if (int value = OMValueOfName(option, entity, buffer); value != -1) {
+            int next =
+                up ? step_up(wrap, option, entity, value) : step_enum_down(wrap, record, value);
+            write(OMEnumName(option, entity, next), buffer, buflen, length);
+        }
         break;
     case OMCLASS_STRING:
         break;
@@ -224,8 +224,7 @@ void OMFactoryToText(int option, int entity, char *buffer, int buflen, int *leng
 
 int OMCheckText(int option, int entity, const char *text, int length)
 {
-    const OMoption *p = OMpointing_record(entity, option);
-    DBGassert(p);
+    const OMoption &record = OMrecordOf(option, entity);
     terminated value(text, length);
     bool valid = false;
     switch (OMGetOptionClass(option, entity)) {
@@ -240,7 +239,7 @@ int OMCheckText(int option, int entity, const char *text, int length)
         valid = OMValueOfName(option, entity, value.get()) != -1;
         break;
     case OMCLASS_STRING:
-        valid = length >= 0 && length < p->size;
+        valid = length >= 0 && length < record.size;
         break;
     default:
         DBGstop();
