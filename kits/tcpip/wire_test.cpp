@@ -153,8 +153,10 @@ TEST_F(Wire, survives_a_byte_from_half_the_sequence_range_away)
     constexpr std::uint32_t half_range = 0x80000000;
     test_socket client = connect(), connection = listener.accept();
     std::optional<ip_packet> stray;
-    cable.observe(
-        [&](machine::frame_view passing) { stray = stray ? stray : machine::read_ip(passing); });
+    cable.observe([&](machine::frame_view passing) {
+        if (!stray)
+            stray = machine::read_ip(passing);
+    });
     client.write("a");
     EXPECT_EQ(connection.read(1), "a");
 
@@ -205,8 +207,10 @@ protected:
         lan.peer_cable().plug();
         is_recording = true;
         configure_anew(*host, "192.168.7.20");
-        tfNgOpenInterface(interface, {}, 0, true, nullptr);
-        tfNgOpenInterface(peer->interface(), {}, 0, false, nullptr);
+        constexpr tm_in6_addr no_manual_address = {};
+        constexpr bool use_dhcp = true;
+        tfNgOpenInterface(interface, no_manual_address, 0, use_dhcp, nullptr);
+        tfNgOpenInterface(peer->interface(), no_manual_address, 0, !use_dhcp, nullptr);
         tfDhcpUserStart(interface, nullptr);
         run_for(6s);
         tm_sockaddr own6{
@@ -291,10 +295,11 @@ protected:
 // For a long run: PRINTER_MUTATIONS=10000000 kits_tcpip_test --gtest_filter='Mutations.*'
 TEST_F(Mutations, neither_stop_the_stack_nor_make_it_grow)
 {
+    constexpr std::size_t tolerated_growth = 200'000;
     attack(10'000);
     std::size_t before = settled_memory();
     attack(mutation_rounds(20'000));
-    EXPECT_LT(settled_memory(), before + 200'000);
+    EXPECT_LT(settled_memory(), before + tolerated_growth);
     lan.peer_cable().plug();
     EXPECT_TRUE(connect().is_open());
 }

@@ -49,7 +49,8 @@ int conflict_watch::start_probes(std::uint32_t address, unsigned count, std::uin
         return TM_EINVAL;
     if (address != ipv4_address_of(interface_) && !watches_.contains(address))
         return TM_ENOENT;
-    probes &running = probes_[address] = {.left = count, .interval_ms = interval_ms};
+    probes &running = probes_[address];
+    running = {.left = count, .interval_ms = interval_ms};
     running.end.set_in(total_ms);
     send_probe(address, running);
     return TM_ENOERROR;

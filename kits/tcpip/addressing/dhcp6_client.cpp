@@ -58,7 +58,7 @@ void dhcp6_client::start()
 void dhcp6_client::abandon()
 {
     state_ = state::stopped;
-    retransmit_ = renew_ = rebind_ = expire_ = {};
+    next_send_ = renew_ = rebind_ = expire_ = {};
     entry_ = {};
     interface_.ipv6.remove_leased();
 }
@@ -67,7 +67,7 @@ void dhcp6_client::start_over()
 {
     abandon();
     state_ = state::starting;
-    retransmit_.set_in(restart_delay_ms);
+    next_send_.set_in(restart_delay_ms);
 }
 
 void dhcp6_client::release()
@@ -128,9 +128,11 @@ void dhcp6_client::transmit()
           .addresses = addresses(),
           .fqdn = interface_.fqdn,
           .wishes = wishes});
-    std::uint64_t wait_ms = std::min(running.first_wait_ms << std::min(sends_++, most_doublings),
+    std::uint64_t wait_ms = std::min(running.first_wait_ms << std::min(sends_, most_doublings),
                                      running.longest_wait_ms);
-    retransmit_.set_in(wait_ms + random_word() % (wait_ms / 10));
+    std::uint64_t jitter_ms = random_word() % (wait_ms / 10);
+    next_send_.set_in(wait_ms + jitter_ms);
+    ++sends_;
 }
 
 void dhcp6_client::retransmit()
@@ -167,7 +169,7 @@ void dhcp6_client::send(dhcp6_request message)
 void dhcp6_client::tick()
 {
     if (state_ == state::starting) {
-        if (retransmit_.left_ms() == 0 && interface_.ipv6.link_local_is_ready())
+        if (next_send_.left_ms() == 0 && interface_.ipv6.link_local_is_ready())
             begin_exchange(state::soliciting);
     } else if (expire_.expires()) {
         start_over();
@@ -175,7 +177,7 @@ void dhcp6_client::tick()
         begin_exchange(state::renewing);
     } else if (rebind_.expires()) {
         begin_exchange(state::rebinding);
-    } else if (retransmit_.expires()) {
+    } else if (next_send_.expires()) {
         retransmit();
     }
 }
@@ -191,7 +193,9 @@ void dhcp6_client::receive(byte_span message, const tm_in6_addr &sender)
         return;
     reply->entry.server = sender;
     auto &offered = reply->entry.addresses;
-    offered.resize(reply->succeeded ? std::min(offered.size(), most_addresses) : 0);
+    if (!reply->succeeded)
+        offered.clear();
+    offered.resize(std::min(offered.size(), most_addresses));
 
     if (state_ != state::soliciting) {
         if (reply->type == dhcp6_type::reply)
@@ -203,19 +207,23 @@ void dhcp6_client::receive(byte_span message, const tm_in6_addr &sender)
     }
 }
 
-void dhcp6_client::take_reply(dhcp6_reply &reply)
+void dhcp6_client::take_reply(const dhcp6_reply &reply)
 {
-    std::erase_if(reply.entry.addresses,
-                  [&](const auto &leased) { return !interface_.ipv6.lease(leased); });
-    if (reply.entry.addresses.empty()) {
+    tm_6_boot_entry usable = reply.entry;
+    usable.addresses.clear();
+    for (const tm_6_boot_entry::leased &leased : reply.entry.addresses) {
+        if (interface_.ipv6.add_or_update_leased(leased))
+            usable.addresses.push_back(leased);
+    }
+    if (usable.addresses.empty()) {
         report(TM_6_DHCP_EVENT_NO_SERVER);
         return start_over();
     }
     report(has_lease() ? TM_6_DHCP_EVENT_LEASE_RENEWED : TM_6_DHCP_EVENT_INFO_RECEIVED);
     state_ = state::bound;
     server_ = reply.server;
-    entry_ = reply.entry;
-    retransmit_.clear();
+    entry_ = usable;
+    next_send_.clear();
     set_lease_times(reply);
 }
 

@@ -44,7 +44,7 @@ private:
     void send(dhcp6_request request);
     void give_back(dhcp6_type how, std::vector<tm_in6_addr> addresses);
     std::vector<tm_in6_addr> addresses() const;
-    void take_reply(dhcp6_reply &reply);
+    void take_reply(const dhcp6_reply &reply);
     void set_lease_times(const dhcp6_reply &reply);
     void report(tm_6_dhcp_event event);
 
@@ -55,7 +55,7 @@ private:
     std::uint32_t transaction_ = 0;
     std::uint64_t began_ms_ = 0;
     unsigned sends_ = 0;
-    deadline retransmit_;
+    deadline next_send_;
 
     duid server_;
     tm_6_boot_entry entry_;  // the offer, then the lease

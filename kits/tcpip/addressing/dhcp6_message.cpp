@@ -49,12 +49,14 @@ void write_association(byte_writer &out, const dhcp6_request &request)
     }
 }
 
-void write_requests(byte_writer &out, const dhcp6_request &request)
+void write_fqdn_and_requests(byte_writer &out, const dhcp6_request &request)
 {
     std::vector<std::uint8_t> name = encode_domain_name(request.fqdn);
     if (!name.empty()) {
-        name.insert(name.begin(), server_updates_dns);
-        write_option(out, option_fqdn, [&] { out.bytes(name); });
+        write_option(out, option_fqdn, [&] {
+            out.u8(server_updates_dns);
+            out.bytes(name);
+        });
     }
     if (name.empty() && request.wishes.requests == 0)
         return;
@@ -109,7 +111,8 @@ void read_option(std::uint16_t code, byte_reader &value, dhcp6_reply &reply)
     case option_association:
         return read_association(value, reply);
     case option_status:
-        reply.succeeded = value.be16() == 0 && reply.succeeded;
+        if (value.be16() != 0)
+            reply.succeeded = false;
         return;
     case option_dns:
         while (value.left() != 0)
@@ -146,7 +149,7 @@ std::vector<std::uint8_t> write_dhcp6_request(const dhcp6_request &request)
     auto elapsed = std::min<std::uint64_t>(request.elapsed_ms / ms_per_elapsed_unit, 0xFFFF);
     write_option(out, option_elapsed_time, [&] { out.be16(static_cast<std::uint16_t>(elapsed)); });
     write_option(out, option_association, [&] { write_association(out, request); });
-    write_requests(out, request);
+    write_fqdn_and_requests(out, request);
     message.resize(out.size());
     return message;
 }

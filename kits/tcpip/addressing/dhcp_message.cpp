@@ -55,7 +55,10 @@ void write_dhcp_options(byte_writer &out, const dhcp_request &request)
 // An option that appears several times is one value in pieces (RFC 3396).
 void collect_options(byte_reader in, dhcp_options &options)
 {
-    for (std::uint8_t code; in.left() != 0 && (code = in.u8()) != option_end;) {
+    while (in.left() != 0) {
+        std::uint8_t code = in.u8();
+        if (code == option_end)
+            return;
         if (code == option_pad)
             continue;
         byte_span value = in.bytes(in.u8());

@@ -33,8 +33,14 @@ std::vector<std::uint8_t> encode_domain_name(std::string_view name)
 std::string read_domain_name(byte_reader &in)
 {
     std::string name;
-    for (std::size_t length; in.left() != 0 && (length = in.u8()) != 0;)
-        name.append(name.empty() ? "" : ".").append(in.text(length));
+    while (in.left() != 0) {
+        std::size_t length = in.u8();
+        if (length == 0)
+            break;
+        if (!name.empty())
+            name += '.';
+        name += in.text(length);
+    }
     return name;
 }
 

@@ -158,7 +158,8 @@ std::uint32_t tfAutoIPPickIpAddress()
 {
     auto pick = [] { return static_cast<std::uint8_t>(1 + tcpip::random_word() % 254); };
     std::uint8_t third = pick();
-    return TM_LINK_LOCAL_NETWORK | tm_ipv4(0, 0, third, pick());
+    std::uint8_t fourth = pick();
+    return TM_LINK_LOCAL_NETWORK | tm_ipv4(0, 0, third, fourth);
 }
 
 // --- DHCP and BOOTP
@@ -167,8 +168,10 @@ int tfInterfaceSetOptions(tm_interface *interface, tm_interface_option option, u
 {
     if (value == 0)
         return TM_EINVAL;
-    auto &settings = interface->dhcp.settings;
-    (option == TM_DEV_OPTIONS_BOOT_RETRIES ? settings.most_sends : settings.first_wait_s) = value;
+    if (option == TM_DEV_OPTIONS_BOOT_RETRIES)
+        interface->dhcp.settings.most_sends = value;
+    else
+        interface->dhcp.settings.first_wait_s = value;
     return TM_ENOERROR;
 }
 

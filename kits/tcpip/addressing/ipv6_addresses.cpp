@@ -77,25 +77,23 @@ std::size_t ipv6_addresses::slot_of(const tm_in6_addr &address) const
 }
 
 // To lwIP it is a static address, which router advertisements leave alone.
-auto ipv6_addresses::add(const tm_in6_addr &address, unsigned prefix_length,
-                         unsigned first_multihome) -> record *
+void ipv6_addresses::add(const tm_in6_addr &address, unsigned prefix_length,
+                         unsigned first_multihome)
 {
     std::size_t slot = 0;
     while (slot < slot_count && slots_[slot])
         ++slot;
     if (slot == slot_count || !is_usable(address) || slot_of(address) != slot_count)
-        return nullptr;
+        return;
     netif &lwip = interface_.lwip;
     lwip.ip6_addr[slot] = to_lwip(
         {.family = TM_AF_INET6, .ipv6 = address, .scope = tcpip_interface_index(&interface_)});
     lwip.ip6_addr_valid_life[slot] = lwip.ip6_addr_pref_life[slot] = IP6_ADDR_LIFE_STATIC;
     set_state(slot, IP6_ADDR_TENTATIVE);
-    return track(slot, prefix_length, first_multihome);
+    track(slot, prefix_length, first_multihome);
 }
 
-// Makes the record for an address that lwIP has, or takes the address away again.
-auto ipv6_addresses::track(std::size_t slot, unsigned prefix_length, unsigned first_multihome)
-    -> record *
+bool ipv6_addresses::track(std::size_t slot, unsigned prefix_length, unsigned first_multihome)
 {
     tm_in6_addr address = from_lwip(interface_.lwip.ip6_addr[slot]).ipv6;
     unsigned multihome = first_multihome;
@@ -103,11 +101,11 @@ auto ipv6_addresses::track(std::size_t slot, unsigned prefix_length, unsigned fi
         ++multihome;
     if (multihome >= first_multihome + addresses_of_an_origin || !is_usable(address)) {
         set_state(slot, IP6_ADDR_INVALID);
-        return nullptr;
+        return false;
     }
     slots_[slot] = record{multihome, address, prefix_length};
     report(*slots_[slot], TM_6_DEV_ADDR_CONFIG_STARTED);
-    return &*slots_[slot];
+    return true;
 }
 
 void ipv6_addresses::add_manual(const tm_in6_addr &address, unsigned prefix_length)
@@ -115,7 +113,7 @@ void ipv6_addresses::add_manual(const tm_in6_addr &address, unsigned prefix_leng
     add(address, prefix_length, TM_6_MHOME_MANUAL);
 }
 
-bool ipv6_addresses::lease(const tm_6_boot_entry::leased &leased)
+bool ipv6_addresses::add_or_update_leased(const tm_6_boot_entry::leased &leased)
 {
     if (!is_open() || tm_is_link_local(leased.address))
         return false;

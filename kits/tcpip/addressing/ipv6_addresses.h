@@ -26,8 +26,8 @@ public:
     bool is_open() const { return slots_[0].has_value(); }
 
     void add_manual(const tm_in6_addr &address, unsigned prefix_length);
-    // Adds or updates it. Returns false when it is unusable, no slot is free, or its lifetime is 0.
-    bool lease(const tm_6_boot_entry::leased &leased);
+    // Returns false when it is unusable, no slot is free, or its lifetime is 0.
+    bool add_or_update_leased(const tm_6_boot_entry::leased &leased);
     void remove_leased();
     void remove(const record &removed);
 
@@ -40,7 +40,7 @@ public:
 
     // Reports what lwIP has changed.
     void follow_lwip();
-    // Ages the leased addresses first. The stack's timer calls this.
+    // Ages the leased addresses, then calls follow_lwip(). The stack's timer calls this.
     void tick();
     // An event that names no address.
     void report(tm_6_address_event event);
@@ -53,9 +53,11 @@ private:
 
     // `slot_count` when no slot has the address.
     std::size_t slot_of(const tm_in6_addr &address) const;
-    // These two give null when they add nothing. `first_multihome` tells the address's origin.
-    record *add(const tm_in6_addr &address, unsigned prefix_length, unsigned first_multihome);
-    record *track(std::size_t slot, unsigned prefix_length, unsigned first_multihome);
+    // `first_multihome` tells the address's origin.
+    void add(const tm_in6_addr &address, unsigned prefix_length, unsigned first_multihome);
+    // Makes the record for an address that lwIP has. Returns false when it had to take the address
+    // away again.
+    bool track(std::size_t slot, unsigned prefix_length, unsigned first_multihome);
     void follow_slot(std::size_t slot);
     void set_state(std::size_t slot, std::uint8_t state);
     void report(record &subject, tm_6_address_event event);

@@ -1,4 +1,4 @@
-// driver_buffers.h: frame buffers in memory that devices can reach. lwIP's own are not.
+// driver_buffers.h: frame buffers in memory that devices can reach, unlike lwIP's own.
 #pragma once
 
 #include <memory>

@@ -180,8 +180,9 @@ void port::leave_multicast(const tm_mac_addr &address)
 
 void port::load_multicast_list()
 {
-    if (!netif_is_up(&interface_.lwip) || !std::exchange(multicasts_changed_, false))
+    if (!netif_is_up(&interface_.lwip) || !multicasts_changed_)
         return;
+    multicasts_changed_ = false;
     std::vector<tm_mac_addr> list = multicasts_;
     std::ranges::sort(list);
     list.erase(std::unique(list.begin(), list.end()), list.end());

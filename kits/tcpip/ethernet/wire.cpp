@@ -92,10 +92,12 @@ std::optional<byte_span> datagram_for(std::uint16_t port, const headers &read)
 {
     byte_reader in{read.payload};
     in.skip(2);  // source port
-    if (read.protocol != IP_PROTO_UDP || read.is_fragment || in.be16() != port ||
-        in.be16() != read.payload.size())
-        return std::nullopt;
+    std::uint16_t to_port = in.be16();
+    std::size_t size = in.be16();
     bool has_checksum = in.be16() != 0;
+    if (read.protocol != IP_PROTO_UDP || read.is_fragment || to_port != port ||
+        size != read.payload.size())
+        return std::nullopt;
     pbuf_owner copy = make_pbuf(PBUF_RAW, read.payload);
     ip_addr_t from = to_lwip(read.from), to = to_lwip(read.to);
     if (in.failed() || !copy ||
@@ -148,8 +150,10 @@ bool take_ipv4(tm_interface &interface, const headers &read, byte_span received)
     ip4_addr_t from{read.from.ipv4};
     bool is_for_us = read.to.ipv4 == own || is_multicast(read.to) ||
                      ip4_addr_isbroadcast_u32(read.to.ipv4, &interface.lwip);
-    return own != 0 && is_for_us && from.addr != own && !ip4_addr_isloopback(&from) &&
-           read.protocol != IP_PROTO_UDPLITE && give_to_lwip(interface, received);
+    bool claims_to_be_ours = from.addr == own || ip4_addr_isloopback(&from);
+    if (own == 0 || !is_for_us || claims_to_be_ours || read.protocol == IP_PROTO_UDPLITE)
+        return false;
+    return give_to_lwip(interface, received);
 }
 
 bool take_ipv6(tm_interface &interface, const headers &read, byte_span received)
@@ -212,11 +216,18 @@ void count_frame(tm_traffic &traffic, byte_span counted)
         ++traffic.errors;
         return;
     }
-    ++(is_group(read->to_mac) ? traffic.non_unicasts : traffic.unicasts);
-    traffic.ip += read->type == ETHTYPE_IP || read->type == ETHTYPE_IPV6;
-    traffic.icmp += read->protocol == IP_PROTO_ICMP || read->protocol == IP6_NEXTH_ICMP6;
-    traffic.tcp += read->protocol == IP_PROTO_TCP;
-    traffic.udp += read->protocol == IP_PROTO_UDP;
+    if (is_group(read->to_mac))
+        ++traffic.non_unicasts;
+    else
+        ++traffic.unicasts;
+    if (read->type == ETHTYPE_IP || read->type == ETHTYPE_IPV6)
+        ++traffic.ip;
+    if (read->protocol == IP_PROTO_ICMP || read->protocol == IP6_NEXTH_ICMP6)
+        ++traffic.icmp;
+    if (read->protocol == IP_PROTO_TCP)
+        ++traffic.tcp;
+    if (read->protocol == IP_PROTO_UDP)
+        ++traffic.udp;
 }
 
 void send_arp_request(tm_interface &interface, std::uint32_t sender, std::uint32_t target)

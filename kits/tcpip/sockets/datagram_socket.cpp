@@ -36,6 +36,19 @@ bool is_broadcast(const tm_sockaddr &address, const tm_interface &interface)
     return address.family == TM_AF_INET && ip4_addr_isbroadcast_u32(address.ipv4, &interface.lwip);
 }
 
+// How many of peer, own address and interface the socket is bound to.
+int narrowness(const socket &bound)
+{
+    int bindings = 0;
+    if (bound.remote)
+        ++bindings;
+    if (!is_wildcard(bound.local))
+        ++bindings;
+    if (bound.device)
+        ++bindings;
+    return bindings;
+}
+
 // The address for use on that interface.
 ip_addr_t zoned(tm_sockaddr address, const tm_interface &interface)
 {
@@ -123,8 +136,10 @@ int datagram_socket::send(byte_span data, const tm_sockaddr *to)
         return -TM_EPERM;
     if (interface->port.is_congested())
         return -TM_ENOBUFS;
-    if (int result = port_ ? 0 : bind({}); result < 0)
-        return result;
+    if (!port_) {
+        if (int result = bind({}); result < 0)
+            return result;
+    }
 
     int hop_limit = options[is_multicast(peer) ? TM_IP_MULTICAST_TTL : TM_IP_TTL];
     bool loops =
@@ -166,9 +181,6 @@ void datagram_socket::distribute(const tm_interface &interface, const tm_sockadd
                               .hop_limit = hop_limit,
                               .is_unicast = !is_multicast(to) && !is_broadcast(to, interface)}};
 
-    auto narrowness = [](const socket &bound) {
-        return bound.remote.has_value() + !is_wildcard(bound.local) + (bound.device != nullptr);
-    };
     datagram_socket *best = nullptr;
     for (const socket_ptr &any : all_sockets()) {
         if (!any || any->type != TM_SOCK_DGRAM || any->local.port != to.port)

@@ -23,17 +23,21 @@ bool overlap(const socket &a, const socket &b)
     return a.serves(b.local, a.device) || b.serves(a.local, b.device);
 }
 
-bool may_share_port(const socket &a, const socket &b)
+bool agree_to_share_port(const socket &a, const socket &b)
 {
     return a.type == TM_SOCK_DGRAM && a.options[TM_SO_REUSEADDR] && b.options[TM_SO_REUSEADDR];
 }
 
-bool has_rival(const socket &claimant, bool may_share)
+enum class port_sharing { never, if_both_agree };
+
+// Whether another socket keeps the claimant from its local address and port.
+bool has_rival(const socket &claimant, port_sharing sharing)
 {
     return std::ranges::any_of(all_sockets(), [&](const socket_ptr &other) {
         return other && other.get() != &claimant && other->type == claimant.type &&
                !other->is_accepted && other->local.port == claimant.local.port &&
-               overlap(claimant, *other) && !(may_share && may_share_port(claimant, *other));
+               overlap(claimant, *other) &&
+               !(sharing == port_sharing::if_both_agree && agree_to_share_port(claimant, *other));
     });
 }
 
@@ -74,9 +78,9 @@ int socket::claim(tm_sockaddr address)
     if (address.port == 0) {
         do
             local.port = first_dynamic_port + random_word() % dynamic_ports;
-        while (has_rival(*this, false) ||
+        while (has_rival(*this, port_sharing::never) ||
                (type == TM_SOCK_STREAM && tcp_port_is_in_use(local.port)));
-    } else if (has_rival(*this, true)) {
+    } else if (has_rival(*this, port_sharing::if_both_agree)) {
         local = {.family = family};
         return -TM_EADDRINUSE;
     }

@@ -14,7 +14,7 @@ namespace {
 struct waiter {
     tm_fd_set sockets;
     bool is_due = false;
-    tx_semaphore woken{.name = "socket"};
+    tx_semaphore wake_up{.name = "socket"};
 };
 
 struct {
@@ -29,9 +29,9 @@ void wake_waiters()
         auto due = std::ranges::find_if(table.waiters, &waiter::is_due);
         if (due == table.waiters.end())
             return;
-        std::shared_ptr<waiter> woken = *due;
+        std::shared_ptr<waiter> waiting = *due;
         table.waiters.erase(due);
-        tx_semaphore_put(woken->woken);
+        tx_semaphore_put(waiting->wake_up);
     }
 }
 
@@ -75,10 +75,12 @@ int enter_socket(socket_ptr entered)
 void remove_socket(socket &removed)
 {
     report(removed, 0);
-    table.sockets[std::exchange(removed.number, no_number)] = nullptr;
+    socket_ptr &place = table.sockets[removed.number];
+    removed.number = no_number;
+    place = nullptr;
 }
 
-int fail_without_socket(int error)
+int fail_call(int error)
 {
     if (tx_thread *thread = tx_thread_identify())
         thread->error = error;
@@ -108,7 +110,7 @@ bool wait_for_report(const tm_fd_set &sockets, std::uint32_t ticks)
 {
     auto waiting = std::make_shared<waiter>(waiter{.sockets = sockets});
     table.waiters.push_back(waiting);
-    bool reported = tx_semaphore_get(waiting->woken, ticks) == TX_SUCCESS;
+    bool reported = tx_semaphore_get(waiting->wake_up, ticks) == TX_SUCCESS;
     std::erase(table.waiters, waiting);
     return reported;
 }

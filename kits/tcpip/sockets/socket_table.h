@@ -15,7 +15,7 @@ int enter_socket(socket_ptr entered);
 void remove_socket(socket &removed);
 
 // Keeps the error for the calling thread, and returns -1.
-int fail_without_socket(int error);
+int fail_call(int error);
 
 // Notes TM_CB_ events of a socket, for notify_socket_users(). Without events, only the threads that
 // wait for the socket are woken, to look at it again. lwIP's callbacks may call this.

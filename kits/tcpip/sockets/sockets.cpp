@@ -79,7 +79,7 @@ int with_socket(int number, Call call)
         return result;
     if (socket)
         socket->last_error = -result;
-    return tcpip::fail_without_socket(-result);
+    return tcpip::fail_call(-result);
 }
 
 int close_socket(int number, bool reset)
@@ -99,7 +99,8 @@ int send_all(int number, const void *data, int length, const tm_sockaddr *to, in
         if (to && !socket.speaks(to->family))
             return -TM_EAFNOSUPPORT;
         byte_span all{static_cast<const std::uint8_t *>(data), static_cast<std::size_t>(length)};
-        for (int sent = 0;; tcpip::settle()) {
+        int sent = 0;
+        for (;;) {
             int result = persist(socket, TM_SO_SNDTIMEO, flags,
                                  [&] { return socket.send(all.subspan(sent), to); });
             if (result < 0) {
@@ -109,6 +110,7 @@ int send_all(int number, const void *data, int length, const tm_sockaddr *to, in
             sent += result;
             if (sent == length)
                 return sent;
+            tcpip::settle();
         }
     });
 }
@@ -136,16 +138,16 @@ tm_fd_set ready_of(const tm_fd_set *set, const std::vector<socket_ptr> &sockets,
 int tfSocket(int family, int type, int protocol)
 {
     if (!tcpip::is_started())
-        return tcpip::fail_without_socket(TM_ENETDOWN);
+        return tcpip::fail_call(TM_ENETDOWN);
     if (family != TM_AF_INET && family != TM_AF_INET6)
-        return tcpip::fail_without_socket(TM_EAFNOSUPPORT);
+        return tcpip::fail_call(TM_EAFNOSUPPORT);
     if (!tcpip::has_free_number())
-        return tcpip::fail_without_socket(TM_EMFILE);
+        return tcpip::fail_call(TM_EMFILE);
     if (type == TM_SOCK_STREAM && (protocol == 0 || protocol == TM_IP_PROTOTCP))
         return tcpip::enter_socket(std::make_shared<stream_socket>(family));
     if (type == TM_SOCK_DGRAM && (protocol == 0 || protocol == TM_IP_PROTOUDP))
         return tcpip::enter_socket(std::make_shared<datagram_socket>(family));
-    return tcpip::fail_without_socket(TM_EINVAL);
+    return tcpip::fail_call(TM_EINVAL);
 }
 
 int tfClose(int socket)
@@ -198,8 +200,8 @@ int tfConnect(int number, const tm_sockaddr &address)
         if (result != -TM_EINPROGRESS || !socket.blocking)
             return result;
         tcpip::settle();
-        result = persist(socket, TM_SO_SNDTIMEO, 0,
-                         [&] { return static_cast<stream_socket &>(socket).connect_result(); });
+        auto &stream = static_cast<stream_socket &>(socket);  // UDP sockets connect at once
+        result = persist(stream, TM_SO_SNDTIMEO, 0, [&] { return stream.connect_result(); });
         return result == -TM_EWOULDBLOCK ? -TM_ETIMEDOUT : result;
     });
 }
@@ -362,7 +364,7 @@ int tfSelect(tm_fd_set *readable, tm_fd_set *writable, int timeout_ms)
             *writable = can_write;
         return static_cast<int>(can_read.count() + can_write.count());
     }
-    return tcpip::fail_without_socket(TM_ENOTSOCK);
+    return tcpip::fail_call(TM_ENOTSOCK);
 }
 
 int tfRegisterSocketCB(int number, tm_socket_callback callback, int events, void *user)

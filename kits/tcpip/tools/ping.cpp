@@ -104,9 +104,9 @@ int tfPingOpenStart(const char *host, tm_ping_callback callback)
 {
     tm_sockaddr address{.ipv4 = inet_addr_or_zero(host)};
     if (int error = address.ipv4 != 0 ? TM_ENOERROR : tfDnsGetHostByName(host, &address.ipv4))
-        return tcpip::fail_without_socket(error);
+        return tcpip::fail_call(error);
     if (!tcpip::route_to(address))
-        return tcpip::fail_without_socket(TM_ENETUNREACH);
+        return tcpip::fail_call(TM_ENETUNREACH);
     if (!ping.pcb) {
         ping.pcb = raw_new(IP_PROTO_ICMP);
         raw_recv(ping.pcb, look_for_reply, nullptr);
