@@ -1,6 +1,7 @@
 // event_flags.cpp: groups of flags that threads wait for.
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/scheduler.h"
+#include "kits/kernel/thread_core.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ tx_status tx_event_flags_set(tx_event_flags &group, std::uint32_t flags, unsigne
             continue;
         if (waiter.flags_option & TX_OR_CLEAR)
             cleared |= waiter.wanted_flags;
-        *static_cast<std::uint32_t *>(wait_buffer(waiter)) = group.flags;
+        *static_cast<std::uint32_t *>(waiter.core->wait_buffer) = group.flags;
         wake(waiter, TX_SUCCESS);
     }
     group.flags &= ~cleared;
@@ -72,6 +73,6 @@ tx_status tx_event_flags_get(tx_event_flags &group, std::uint32_t wanted, unsign
     tx_thread &self = *tx_thread_identify();
     self.wanted_flags = wanted;
     self.flags_option = option;
-    wait_buffer(self) = &seen;
+    self.core->wait_buffer = &seen;
     return wait_in(group.waiters, TX_EVENT_FLAG, &group, wait, TX_NO_EVENTS);
 }

@@ -1,6 +1,7 @@
 #include "testing/kernel_fixture.h"
 
 #include <future>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -19,16 +20,17 @@ void tell(char what)
     story += what;
 }
 
-// A thread that runs a lambda, and is deleted with it. The test itself has priority 16.
+// A thread that runs a lambda, and is deleted with it. The test itself has priority 16. The
+// threshold is the priority unless it is given.
 class helper {
 public:
-    helper(unsigned priority, std::function<void()> body, unsigned threshold = TX_PRIORITIES,
-           std::uint32_t slice = 0)
+    helper(unsigned priority, std::function<void()> body,
+           std::optional<unsigned> threshold = std::nullopt, std::uint32_t slice = 0)
         : body_{std::move(body)}
     {
         auto run = [](std::uintptr_t self) { reinterpret_cast<helper *>(self)->body_(); };
         tx_thread_create(thread, "helper", run, reinterpret_cast<std::uintptr_t>(this), 0, priority,
-                         std::min(threshold, priority), slice, true);
+                         threshold.value_or(priority), slice, true);
     }
     ~helper()
     {
@@ -93,8 +95,8 @@ TEST_F(Threads, of_one_priority_share_the_core_in_time_slices)
         }
     };
     constexpr std::uint32_t slice = 2;
-    helper a{20, [&] { spin('a'); }, TX_PRIORITIES, slice};
-    helper b{20, [&] { spin('b'); }, TX_PRIORITIES, slice};
+    helper a{20, [&] { spin('a'); }, std::nullopt, slice};
+    helper b{20, [&] { spin('b'); }, std::nullopt, slice};
     tx_thread_sleep(9);
     stop = true;
     EXPECT_EQ(story.substr(0, 4), "abab");
@@ -243,22 +245,23 @@ class Queues : public kernel_test {};
 
 TEST_F(Queues, keep_the_order_when_senders_had_to_wait)
 {
-    std::uint32_t storage[2 * 3];
+    constexpr unsigned words = 2, capacity = 3;
+    std::uint32_t storage[words * capacity];
     tx_queue queue;
-    ASSERT_EQ(tx_queue_create(queue, "queue", 2, storage, sizeof storage), TX_SUCCESS);
+    ASSERT_EQ(tx_queue_create(queue, "queue", words, storage, sizeof storage), TX_SUCCESS);
     helper sender{10, [&] {
                       for (std::uint32_t i = 0; i < 6; ++i) {
-                          std::uint32_t message[2] = {i, i * i};
+                          std::uint32_t message[words] = {i, i * i};
                           tx_queue_send(queue, message, TX_WAIT_FOREVER);
                       }
                   }};
-    EXPECT_EQ(queue.enqueued, 3u);
+    EXPECT_EQ(queue.enqueued, capacity);
     for (std::uint32_t i = 0; i < 6; ++i) {
-        std::uint32_t message[2];
+        std::uint32_t message[words];
         ASSERT_EQ(tx_queue_receive(queue, message, TX_NO_WAIT), TX_SUCCESS);
         EXPECT_THAT(message, testing::ElementsAre(i, i * i));
     }
-    std::uint32_t message[2];
+    std::uint32_t message[words];
     EXPECT_EQ(tx_queue_receive(queue, message, 10), TX_QUEUE_EMPTY);
 }
 

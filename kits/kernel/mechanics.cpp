@@ -33,5 +33,7 @@ void mechanics_sleep_for(std::chrono::nanoseconds time)
 void mechanics_sleep(std::uint32_t ticks)
 {
     constexpr machine::milliseconds tick{TX_MSEC_PER_TICK};
-    mechanics_sleep_for((machine::now() / tick + ticks) * tick - machine::now());
+    machine::nanoseconds now = machine::now();
+    machine::nanoseconds last_tick = now / tick * tick;
+    mechanics_sleep_for(last_tick + ticks * tick - now);
 }

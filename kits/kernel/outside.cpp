@@ -18,8 +18,9 @@ using task = std::function<void()>;
 
 }  // namespace
 
-// The host thread of one firmware thread. The two take turns: each waits while the other works for
-// it. When the firmware thread is deleted amid a call, the host thread ends with that call.
+// The host thread of one firmware thread. The two take turns: each gives the other a task (a call,
+// or a callback from within it) and waits until a null pointer tells that the task has ended. When
+// the firmware thread is deleted amid a call, the host thread ends with that call.
 class outside_worker : public std::enable_shared_from_this<outside_worker> {
 public:
     static std::shared_ptr<outside_worker> start()
@@ -73,7 +74,7 @@ private:
         arrived_.notify_one();
     }
 
-    // Runs the calls that come, also those that a callback makes, until none comes.
+    // Runs the calls that are given, until a callback has ended or the worker is dismissed.
     void serve()
     {
         for (;;) {
@@ -115,7 +116,7 @@ private:
     // Shared by the two, under the lock.
     std::mutex lock_;
     std::condition_variable arrived_;
-    std::optional<const task *> given_;  // null: go on after a callback
+    std::optional<const task *> given_;  // null: the callback has ended
     bool dismissed_ = false;
 
     // Used by the core's host thread only.

@@ -3,6 +3,7 @@
 
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/scheduler.h"
+#include "kits/kernel/thread_core.h"
 #include "machine/core/bus.h"
 
 namespace {
@@ -50,7 +51,7 @@ void put(tx_queue &queue, const void *message, bool in_front)
         return TX_OBJECT_ERROR;
     }
     if (tx_thread *receiver = queue.receivers.first) {
-        copy_message(queue, wait_buffer(*receiver), message);
+        copy_message(queue, receiver->core->wait_buffer, message);
         wake(*receiver, TX_SUCCESS);
         reschedule();
         return TX_SUCCESS;
@@ -64,7 +65,7 @@ void put(tx_queue &queue, const void *message, bool in_front)
     if (!may_wait())
         return TX_WAIT_ERROR;
     tx_thread &self = *tx_thread_identify();
-    wait_buffer(self) = const_cast<void *>(message);
+    self.core->unsent_message = message;
     self.sends_in_front = in_front;
     return wait_in(queue.senders, TX_QUEUE_SUSP, &queue, wait, TX_QUEUE_FULL);
 }
@@ -116,14 +117,14 @@ tx_status tx_queue_receive(tx_queue &queue, void *message, std::uint32_t wait)
             return TX_QUEUE_EMPTY;
         if (!may_wait())
             return TX_WAIT_ERROR;
-        wait_buffer(*tx_thread_identify()) = message;
+        tx_thread_identify()->core->wait_buffer = message;
         return wait_in(queue.receivers, TX_QUEUE_SUSP, &queue, wait, TX_QUEUE_EMPTY);
     }
     copy_message(queue, message, slot(queue, 0));
     queue.first = (queue.first + 1) % queue.capacity;
     queue.enqueued -= 1;
     if (tx_thread *sender = queue.senders.first) {
-        put(queue, wait_buffer(*sender), sender->sends_in_front);
+        put(queue, sender->core->unsent_message, sender->sends_in_front);
         wake(*sender, TX_SUCCESS);
         reschedule();
     }

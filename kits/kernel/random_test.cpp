@@ -15,6 +15,8 @@ using namespace std::chrono_literals;
 constexpr unsigned programs = 300;
 constexpr unsigned steps = 40;
 constexpr std::uint32_t worker_count = 6;
+constexpr unsigned mutex_count = 3;
+constexpr unsigned message_words = 2, queue_capacity = 3;
 
 struct program;
 
@@ -34,11 +36,11 @@ struct program {
     bool changes_priorities;
     bool terminates;
     worker workers[worker_count];
-    tx_mutex mutexes[3];
-    const worker *holders[3] = {};
+    tx_mutex mutexes[mutex_count];
+    const worker *holders[mutex_count] = {};
     tx_semaphore semaphore;
     tx_queue queue;
-    std::uint32_t storage[2 * 3];
+    std::uint32_t storage[message_words * queue_capacity];
     tx_event_flags flags;
     std::uint32_t puts = 0, gets = 0, sent = 0, received = 0;
 
@@ -50,7 +52,7 @@ struct program {
     worker &draw_worker() { return workers[draw(worker_count)]; }
 };
 
-// Only threads more urgent than this may take the core from the thread.
+// What kernel.h promises of thresholds: only threads more urgent than this take the core away.
 unsigned effective_threshold(const tx_thread &thread)
 {
     return std::min(thread.threshold, thread.priority);
@@ -104,7 +106,7 @@ void suspend(worker &other)
 
 void use_mutex(program &all, worker &self)
 {
-    unsigned which = all.draw(3);
+    unsigned which = all.draw(mutex_count);
     std::uint32_t wait = all.draw_wait();
     std::uint32_t start = tx_time_get();
     tx_status status = tx_mutex_get(all.mutexes[which], wait);
@@ -126,7 +128,8 @@ void use_mutex(program &all, worker &self)
 
 void get_semaphore(program &all, worker &)
 {
-    all.gets += tx_semaphore_get(all.semaphore, all.draw_wait()) == TX_SUCCESS;
+    if (tx_semaphore_get(all.semaphore, all.draw_wait()) == TX_SUCCESS)
+        all.gets += 1;
 }
 
 void put_semaphore(program &all, worker &)
@@ -138,14 +141,15 @@ void put_semaphore(program &all, worker &)
 void send(program &all, worker &)
 {
     std::uint32_t value = all.draw(1000);
-    std::uint32_t message[2] = {value, ~value};
+    std::uint32_t message[message_words] = {value, ~value};
     auto call = all.draw(2) == 0 ? tx_queue_send : tx_queue_front_send;
-    all.sent += call(all.queue, message, all.draw_wait()) == TX_SUCCESS;
+    if (call(all.queue, message, all.draw_wait()) == TX_SUCCESS)
+        all.sent += 1;
 }
 
 void receive(program &all, worker &)
 {
-    std::uint32_t message[2];
+    std::uint32_t message[message_words];
     if (tx_queue_receive(all.queue, message, all.draw_wait()) != TX_SUCCESS)
         return;
     all.received += 1;
@@ -161,10 +165,14 @@ void get_flags(program &all, worker &)
 {
     std::uint32_t wanted = 1 + all.draw(7);
     std::uint32_t seen;
-    unsigned option = all.draw(4);
+    constexpr unsigned options[] = {TX_OR, TX_OR_CLEAR, TX_AND, TX_AND_CLEAR};
+    unsigned option = options[all.draw(std::size(options))];
     if (tx_event_flags_get(all.flags, wanted, option, &seen, all.draw_wait()) != TX_SUCCESS)
         return;
-    EXPECT_TRUE(option & TX_AND ? (seen & wanted) == wanted : (seen & wanted) != 0);
+    if (option == TX_AND || option == TX_AND_CLEAR)
+        EXPECT_EQ(seen & wanted, wanted);
+    else
+        EXPECT_NE(seen & wanted, 0u);
 }
 
 // A message or count that the thread was about to receive is lost with it; its mutexes are
@@ -232,7 +240,7 @@ void serve_interrupt(program &all)
     tx_irq_enter();
     worker &any = all.draw_worker();
     void (*const actions[])(program &, worker &) = {put_semaphore, get_semaphore, set_flags};
-    actions[all.draw(3)](all, any);
+    actions[all.draw(std::size(actions))](all, any);
     if (all.draw(2) == 0)
         suspend(any);
     else
@@ -249,10 +257,12 @@ bool all_ended(const program &all)
 
 void run(program &all)
 {
-    for (unsigned i = 0; i < 3; ++i)
-        tx_mutex_create(all.mutexes[i], "mutex", all.changes_priorities && i < 2);
+    for (tx_mutex &mutex : all.mutexes) {
+        bool is_last = &mutex == &all.mutexes[mutex_count - 1];
+        tx_mutex_create(mutex, "mutex", all.changes_priorities && !is_last);
+    }
     tx_semaphore_create(all.semaphore, "semaphore", 0);
-    tx_queue_create(all.queue, "queue", 2, all.storage, sizeof all.storage);
+    tx_queue_create(all.queue, "queue", message_words, all.storage, sizeof all.storage);
     tx_event_flags_create(all.flags, "flags");
     for (worker &one : all.workers) {
         one.owner = &all;
@@ -261,12 +271,10 @@ void run(program &all)
         tx_thread_create(one.thread, "worker", work, reinterpret_cast<std::uintptr_t>(&one), 0,
                          priority, threshold, all.draw(3), true);
     }
-    machine::event *again = nullptr;
     machine::event interrupt{[&] {
         machine::interrupt([&] { serve_interrupt(all); });
-        again->after(machine::microseconds{1 + all.draw(3000)});
+        interrupt.after(machine::microseconds{1 + all.draw(3000)});
     }};
-    again = &interrupt;
     interrupt.after(1ms);
     for (unsigned i = 0; i < 1000 && !all_ended(all); ++i) {
         tx_thread_sleep(10);

@@ -33,7 +33,7 @@ unsigned effective_threshold(const tx_thread &thread)
     return std::min(thread.threshold, thread.priority);
 }
 
-// A preempted thread resumes before threads that its preemption threshold excludes.
+// The preempted thread whose threshold keeps the candidate out, or else the candidate.
 tx_thread *preempted_before(tx_thread *candidate)
 {
     for (std::uint32_t rest = kernel.ready_map; rest != 0; rest &= rest - 1) {
@@ -107,8 +107,14 @@ void remove_waiter(tx_thread &thread)
     tx_waiters *list = core.waits_in;
     if (!list)
         return;
-    (core.wait_previous ? core.wait_previous->core->wait_next : list->first) = core.wait_next;
-    (core.wait_next ? core.wait_next->core->wait_previous : list->last) = core.wait_previous;
+    if (core.wait_previous)
+        core.wait_previous->core->wait_next = core.wait_next;
+    else
+        list->first = core.wait_next;
+    if (core.wait_next)
+        core.wait_next->core->wait_previous = core.wait_previous;
+    else
+        list->last = core.wait_previous;
     list->count -= 1;
     core.waits_in = nullptr;
 }
@@ -119,7 +125,10 @@ void append_waiter(tx_waiters &list, tx_thread &thread)
     core.waits_in = &list;
     core.wait_previous = list.last;
     core.wait_next = nullptr;
-    (list.last ? list.last->core->wait_next : list.first) = &thread;
+    if (list.last)
+        list.last->core->wait_next = &thread;
+    else
+        list.first = &thread;
     list.last = &thread;
     list.count += 1;
 }
@@ -240,11 +249,6 @@ void wake_all(tx_waiters &list, tx_status status)
         wake(*list.first, status);
 }
 
-void *&wait_buffer(tx_thread &thread)
-{
-    return thread.core->wait_buffer;
-}
-
 tx_thread *next_waiter(const tx_thread &thread)
 {
     return thread.core->wait_next;
@@ -263,7 +267,10 @@ void set_alarm(tx_alarm &alarm, std::uint32_t ticks)
     }
     alarm.previous = previous;
     alarm.next = next;
-    (previous ? previous->next : kernel.alarms) = &alarm;
+    if (previous)
+        previous->next = &alarm;
+    else
+        kernel.alarms = &alarm;
     if (next)
         next->previous = &alarm;
 }
@@ -273,7 +280,10 @@ void clear_alarm(tx_alarm &alarm)
     if (!alarm.set)
         return;
     alarm.set = false;
-    (alarm.previous ? alarm.previous->next : kernel.alarms) = alarm.next;
+    if (alarm.previous)
+        alarm.previous->next = alarm.next;
+    else
+        kernel.alarms = alarm.next;
     if (alarm.next)
         alarm.next->previous = alarm.previous;
 }
@@ -362,7 +372,10 @@ void tx_tick_interrupt(std::uint32_t)
         alarm.expire(alarm.owner);
     }
     tx_thread *thread = kernel.running;
-    if (!thread || thread->time_slice == 0 || thread->state != TX_READY || --thread->slice_left > 0)
+    if (!thread || thread->time_slice == 0 || thread->state != TX_READY)
+        return;
+    thread->slice_left -= 1;
+    if (thread->slice_left > 0)
         return;
     thread->slice_left = thread->time_slice;
     // A thread that keeps out more urgent ones keeps its turn, too.

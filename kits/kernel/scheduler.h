@@ -37,9 +37,6 @@ tx_status wait_in(tx_waiters &list, tx_state state, const void *object, std::uin
 void wake(tx_thread &thread, tx_status status);
 void wake_all(tx_waiters &list, tx_status status);
 
-// The buffer that a thread waiting on a queue sends from or receives into.
-void *&wait_buffer(tx_thread &thread);
-
 // The thread behind this one in the list where it waits, or null.
 tx_thread *next_waiter(const tx_thread &thread);
 

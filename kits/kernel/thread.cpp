@@ -28,7 +28,7 @@ void leave_ring(tx_thread &thread)
         created_ring = thread.created_next == &thread ? nullptr : thread.created_next;
 }
 
-// The record of a new thread is uninitialised, so search the ring of created threads.
+// Searches the ring, since the caller may have reset the record of a thread that still exists.
 bool is_created(const tx_thread &thread)
 {
     const tx_thread *other = created_ring;

@@ -25,7 +25,9 @@ struct tx_thread_core {
     tx_thread *wait_next = nullptr;
     tx_thread *wait_previous = nullptr;
     tx_status wait_status = TX_SUCCESS;  // the wait's result; that of a time-out until wake()
-    void *wait_buffer = nullptr;         // of a queue's sender or receiver
+    // What a queue's sender waits to send, and where a message or event flags are to be stored.
+    const void *unsent_message = nullptr;
+    void *wait_buffer = nullptr;
 
     tx_mutex *owned = nullptr;        // the first of the mutexes that it owns
     bool suspend_after_wait = false;  // tx_thread_suspend() was called while it waited

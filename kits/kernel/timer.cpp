@@ -6,9 +6,11 @@
 namespace {
 
 // Callbacks run in a thread of their own, the most urgent of all, and not in the tick's interrupt.
+tx_thread timer_thread;
+tx_semaphore timer_work;  // only its list of waiters is used
+
+// The timers whose callbacks are due.
 struct {
-    tx_thread thread;
-    tx_semaphore work;  // only its list of waiters is used
     tx_timer *first = nullptr;
     tx_timer *last = nullptr;
 } expired;
@@ -18,7 +20,7 @@ void run_callbacks(std::uintptr_t)
     for (;;) {
         // Blocks directly, since may_wait() refuses this thread for the callbacks' sake.
         if (!expired.first)
-            wait_in(expired.work.waiters, TX_SEMAPHORE_SUSP, &expired.work, TX_WAIT_FOREVER,
+            wait_in(timer_work.waiters, TX_SEMAPHORE_SUSP, &timer_work, TX_WAIT_FOREVER,
                     TX_SUCCESS);
         while (tx_timer *timer = expired.first) {
             expired.first = timer->next_expired;
@@ -30,15 +32,18 @@ void run_callbacks(std::uintptr_t)
 
 void forget_expiry(const tx_timer &timer)
 {
-    tx_timer **link = &expired.first;
     tx_timer *previous = nullptr;
-    while (*link && *link != &timer) {
-        previous = *link;
-        link = &previous->next_expired;
+    tx_timer *other = expired.first;
+    while (other && other != &timer) {
+        previous = other;
+        other = other->next_expired;
     }
-    if (!*link)
+    if (!other)
         return;
-    *link = timer.next_expired;
+    if (previous)
+        previous->next_expired = timer.next_expired;
+    else
+        expired.first = timer.next_expired;
     if (expired.last == &timer)
         expired.last = previous;
 }
@@ -50,25 +55,28 @@ void expire_timer(void *owner)
         set_alarm(timer.alarm, timer.period_ticks);
     forget_expiry(timer);
     timer.next_expired = nullptr;
-    (expired.first ? expired.last->next_expired : expired.first) = &timer;
+    if (expired.first)
+        expired.last->next_expired = &timer;
+    else
+        expired.first = &timer;
     expired.last = &timer;
-    if (expired.work.waiters.first)
-        wake(expired.thread, TX_SUCCESS);
+    if (timer_work.waiters.first)
+        wake(timer_thread, TX_SUCCESS);
 }
 
 }  // namespace
 
 void create_timer_thread()
 {
-    tx_semaphore_create(expired.work, "timer thread", 0);
+    tx_semaphore_create(timer_work, "timer thread", 0);
     constexpr unsigned most_urgent = 0;
-    tx_thread_create(expired.thread, "System Timer Thread", run_callbacks, 0, 0, most_urgent,
+    tx_thread_create(timer_thread, "System Timer Thread", run_callbacks, 0, 0, most_urgent,
                      most_urgent, 0, true);
 }
 
 bool tx_in_timer_thread()
 {
-    return tx_thread_identify() == &expired.thread;
+    return tx_thread_identify() == &timer_thread;
 }
 
 tx_status tx_timer_create(tx_timer &timer, const char *name, tx_entry callback,

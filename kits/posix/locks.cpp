@@ -6,8 +6,8 @@
 
 namespace {
 
-// By name. Unlinked semaphores aren't freed, since somebody may have them open.
-std::map<std::string, px_semaphore *> named;
+// An unlinked semaphore isn't freed, since somebody may have it open.
+std::map<std::string, px_semaphore *> named_semaphores;
 
 int wait_for(tx_semaphore &semaphore, const px_time *deadline)
 {
@@ -43,7 +43,7 @@ int px_semaphore_post(px_semaphore &semaphore)
 int px_semaphore_open(px_semaphore **semaphore, const char *name, std::uint32_t count,
                       bool must_be_new)
 {
-    auto [place, made] = named.try_emplace(name, nullptr);
+    auto [place, made] = named_semaphores.try_emplace(name, nullptr);
     if (made) {
         place->second = new px_semaphore;
         px_semaphore_init(*place->second, count);
@@ -54,7 +54,7 @@ int px_semaphore_open(px_semaphore **semaphore, const char *name, std::uint32_t 
 
 int px_semaphore_unlink(const char *name)
 {
-    return px_result(named.erase(name) == 1 ? 0 : PX_ENOENT);
+    return px_result(named_semaphores.erase(name) == 1 ? 0 : PX_ENOENT);
 }
 
 int px_mutex_init(px_mutex &mutex)
@@ -91,11 +91,12 @@ int px_condition_wait(px_condition &condition, px_mutex &mutex, const px_time *d
     condition.waiting += 1;
     px_mutex_unlock(mutex);
     int result = wait_for(condition.wakes, deadline);
-    // A wake that came together with the time-out was meant for this thread.
-    if (result != 0 && condition.waiting > 0)
-        condition.waiting -= 1;
-    else if (result != 0)
-        result = wait_for(condition.wakes, nullptr);
+    if (result != 0) {
+        if (condition.waiting > 0)
+            condition.waiting -= 1;
+        else  // a wake came together with the time-out, and was meant for this thread
+            result = wait_for(condition.wakes, nullptr);
+    }
     px_mutex_lock(mutex);
     return result;
 }

@@ -51,10 +51,12 @@ TEST_F(Posix, queues_hand_over_urgent_messages_first_and_time_out)
     EXPECT_EQ(px_queue_create(&again, "/queue", capacity, message_size), PX_EEXIST);
     EXPECT_EQ(px_queue_open(&again, "/queue"), 0);
     px_time soon = in_ms(50);
-    for (const char *text : {"a1", "b1", "a2", "b2"}) {
-        unsigned priority = text[0] == 'b' ? 1 : 0;
-        ASSERT_EQ(px_queue_send(queue, text, message_size, priority, nullptr), 0);
-    }
+    struct {
+        const char *text;
+        unsigned priority;
+    } const messages[] = {{"a1", 0}, {"b1", 1}, {"a2", 0}, {"b2", 1}};
+    for (const auto &message : messages)
+        ASSERT_EQ(px_queue_send(queue, message.text, message_size, message.priority, nullptr), 0);
     EXPECT_EQ(px_queue_send(queue, "c1", message_size, 0, &soon), PX_ETIMEDOUT);
     EXPECT_EQ(self.error, PX_ETIMEDOUT);
     std::string order;

@@ -92,9 +92,9 @@ int px_thread_create(px_thread **thread, const char *name, px_entry entry, void 
     tx_semaphore_create(place->ended, name, 0);
     // Store the handle before the new thread can run.
     *thread = place;
-    unsigned urgency = TX_PRIORITIES - static_cast<unsigned>(priority);
+    unsigned kernel_priority = TX_PRIORITIES - static_cast<unsigned>(priority);
     tx_thread_create(place->kernel, name, run, reinterpret_cast<std::uintptr_t>(place), stack_size,
-                     urgency, urgency, time_slice_ticks, true);
+                     kernel_priority, kernel_priority, time_slice_ticks, true);
     return 0;
 }
 

@@ -87,7 +87,7 @@ using tm_boot_callback = void (*)(tm_interface *, int result);
 
 enum tm_interface_option {
     TM_DEV_OPTIONS_BOOT_RETRIES,  // sends for each exchange; 4 unless set
-    TM_DEV_OPTIONS_BOOT_TIMEOUT,  // seconds to the first retransmission, doubled each time; 2
+    TM_DEV_OPTIONS_BOOT_TIMEOUT,  // seconds until the first resend, then doubled; 2 unless set
 };
 int tfInterfaceSetOptions(tm_interface *interface, tm_interface_option option, unsigned value);
 

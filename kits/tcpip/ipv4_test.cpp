@@ -53,7 +53,7 @@ TEST_F(Dhcp, obtains_a_lease_and_gives_it_back)
     EXPECT_EQ(lease.router, server_address);
     EXPECT_THAT(lease.dns, ElementsAre(server_address, tm_ipv4(192, 168, 7, 3)));
     EXPECT_THAT(lease.wins, ElementsAre(tm_ipv4(192, 168, 7, 4), 0));
-    EXPECT_EQ(lease.lease_ms, 86'400'000u);
+    EXPECT_EQ(lease.lease_ms, lan.dhcp.lease_s * 1000);
     EXPECT_EQ(lease.host_name + "." + lease.domain_name, "given.lan.test");
 
     tfDhcpUserStop(interface);
@@ -126,7 +126,8 @@ protected:
 
 TEST_F(Conflicts, end_the_probes_or_come_later)
 {
-    lan.occupied = {ip("192.168.7.20")};
+    const machine::ip_address claimed = ip(inet_addr_to_text(own_address).c_str());
+    lan.occupied = {claimed};
     tfUseCollisionDetection(interface, own_address, note_conflict);
     start_probes();
     run_for(5s);
@@ -140,10 +141,10 @@ TEST_F(Conflicts, end_the_probes_or_come_later)
     EXPECT_EQ(tcpip_interface_counters(interface).out.non_unicasts - frames, probes);
     run_for(300ms);
     configure();
-    lan.claim(ip("192.168.7.20"));
+    lan.claim(claimed);
     run_for(10ms);
     tfCancelCollisionDetection(interface, own_address);
-    lan.claim(ip("192.168.7.20"));
+    lan.claim(claimed);
     run_for(10ms);
     EXPECT_THAT(results, ElementsAre(TM_ENOERROR, TM_EADDRINUSE));
 }

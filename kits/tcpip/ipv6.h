@@ -90,7 +90,8 @@ struct tm_6_boot_entry {
     std::vector<std::string> domains;
 };
 
-// These set the client up before its start; tfUserSetFqdn() of ipv4.h gives it its name.
+// These set the client up before tfNgOpenInterface() or tfNgConfigInterface() starts it;
+// tfUserSetFqdn() of ipv4.h gives it its name.
 int tf6UseDhcp(tm_interface *interface, tm_6_dhcp_callback callback);
 
 // What to ask the server for, besides an address.

@@ -16,6 +16,7 @@ constexpr auto failed = TM_6_DEV_ADDR_CONFIG_FAILED;
 constexpr auto complete = TM_6_DEV_ADDR_CONFIG_COMPLETE;
 constexpr auto deprecated = TM_6_DEV_ADDR_DEPRECATED;
 constexpr auto invalidated = TM_6_DEV_ADDR_INVALIDATED;
+constexpr bool with_dhcp = true, without_dhcp = false;
 constexpr const char *link_local = "fe80::11:22ff:fe33:4455";  // made from the MAC address
 
 std::map<unsigned, std::vector<tm_6_address_event>> events;  // by multihome index
@@ -44,7 +45,7 @@ protected:
 TEST_F(Ipv6, takes_addresses_of_all_four_origins)
 {
     lan.router.advertises = lan.dhcp6.serves = true;
-    open(true, "fd00:1::5");
+    open(with_dhcp, "fd00:1::5");
     EXPECT_EQ(address_at(TM_6_MHOME_MANUAL), "fd00:1::5");
     EXPECT_EQ(address_at(TM_6_MHOME_LINK_LOCAL), link_local);
     EXPECT_EQ(address_at(TM_6_MHOME_STATELESS), "fd00:7::11:22ff:fe33:4455");
@@ -66,14 +67,14 @@ TEST_F(Ipv6, takes_addresses_of_all_four_origins)
     lan.advertise_router();
     run_for(5s);
     EXPECT_THAT(events, IsEmpty());
-    open(false);
+    open(without_dhcp);
     EXPECT_THAT(events[TM_6_MHOME_STATELESS], ElementsAre(started, complete));
 }
 
 TEST_F(Ipv6, ages_a_stateless_address)
 {
     lan.router = {.advertises = true, .preferred_s = 30, .valid_s = 60};
-    open(false);
+    open(without_dhcp);
     run_for(35s);
     lan.advertise_router();  // makes the deprecated address preferred again
     run_for(10s);
@@ -90,7 +91,7 @@ TEST_F(Ipv6, ages_a_stateless_address)
 TEST_F(Ipv6, finds_duplicates_early_and_late)
 {
     lan.occupied = {ip("fd00:1::5")};
-    open(false, "fd00:1::5");
+    open(without_dhcp, "fd00:1::5");
     EXPECT_THAT(events[TM_6_MHOME_MANUAL], ElementsAre(started, failed));
     lan.claim(ip(link_local));
     run_for(10ms);
@@ -103,7 +104,7 @@ TEST_F(Ipv6, renews_a_lease_loses_it_and_gets_it_again)
     lan.dhcp6.serves = true;
     lan.dhcp6.preferred_s = 100;
     lan.dhcp6.valid_s = 200;
-    open(true);
+    open(with_dhcp);
     run_for(50s);  // half the preferred lifetime
     EXPECT_EQ(dhcp_events.back(), TM_6_DHCP_EVENT_LEASE_RENEWED);
     lan.dhcp6.serves = false;
@@ -124,7 +125,7 @@ TEST_F(Ipv6, declines_a_leased_duplicate)
 {
     lan.dhcp6.serves = true;
     lan.occupied = {lan.dhcp6.address};
-    open(true);
+    open(with_dhcp);
     EXPECT_THAT(events[TM_6_MHOME_DHCP],
                 ElementsAre(started, failed, invalidated, TM_6_DEV_ADDR_ALL_DECLINED));
     EXPECT_EQ(lan.dhcp6.heard.back(), dhcp6_server::decline);
@@ -134,7 +135,7 @@ TEST_F(Ipv6, takes_no_multicast_address_from_a_server)
 {
     lan.dhcp6.serves = true;
     lan.dhcp6.address = ip("ff02::1");
-    open(true);
+    open(with_dhcp);
     EXPECT_THAT(events[TM_6_MHOME_DHCP], IsEmpty());
     EXPECT_THAT(dhcp_events, Contains(TM_6_DHCP_EVENT_NO_SERVER));
 }
@@ -146,7 +147,7 @@ TEST_F(Ipv6, answers_a_datagram_to_a_group)
     test_socket member = test_socket::udp(group_port);
     tfJoinGroup(member.number(), {.family = TM_AF_INET6, .ipv6 = *tfInet6Addr(group)},
                 tcpip_interface_index(interface));
-    open(false);
+    open(without_dhcp);
     EXPECT_THAT(host->multicast_filter(), Contains(machine::multicast_mac(ip(group))));
     lan.send({{lan.server.mac, lan.server6.address, sender_port},
               {machine::multicast_mac(ip(group)), ip(group), group_port},

@@ -28,7 +28,7 @@ protected:
     }
 
     // Gives the interface `own_address`.
-    void configure() { host->configure("192.168.7.20"); }
+    void configure() { host->configure(inet_addr_to_text(own_address).c_str()); }
     // Adds a second interface of the same stack, "peer", as another host of the LAN.
     void add_peer()
     {

@@ -83,8 +83,12 @@ TEST_F(Sockets, hold_the_sender_back_until_the_reader_reads)
     stop_blocking(client);
     const std::string text = numbered_lines(1'000'000);
     int taken = 0;
-    for (int round = 0; round < 3; ++round, tx_thread_sleep(5 * TX_TICKS_PER_SECOND))
-        taken += std::max(tfSend(client.number(), &text[taken], 200'000), 0);
+    for (int round = 0; round < 3; ++round) {
+        int sent = tfSend(client.number(), &text[taken], 200'000);
+        if (sent > 0)
+            taken += sent;
+        tx_thread_sleep(5 * TX_TICKS_PER_SECOND);
+    }
     EXPECT_LE(taken, 2 * 65535) << "more than the buffers of both ends hold";
     EXPECT_EQ(tfSend(client.number(), "x", 1), -1);
     EXPECT_EQ(tfGetSocketError(client.number()), TM_EWOULDBLOCK);
