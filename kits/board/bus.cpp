@@ -36,7 +36,7 @@ void bus_write8(std::uint32_t address, std::uint8_t value)
     machine::write_bus(address, value, 1);
 }
 
-bool board_is_ram(std::uint32_t address, std::uint32_t size)
+bool board_is_memory(std::uint32_t address, std::uint32_t size)
 {
     return machine::is_memory(address, size);
 }

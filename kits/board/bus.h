@@ -18,6 +18,13 @@ inline void bus_write_bits(std::uint32_t address, std::uint32_t mask, std::uint3
     bus_write32(address, (bus_read32(address) & ~mask) | (value & mask));
 }
 
+// Where the boot loader leaves its results, in on-chip memory.
+enum board_boot_word : std::uint32_t {
+    boot_bus_mhz = 0xFF200004,
+    boot_cpu_mhz = 0xFF200008,
+    boot_ddr_size = 0xFF20000C,
+};
+
 // --- memory
 
 // Where RAM begins.
@@ -25,11 +32,11 @@ extern const std::uint32_t board_ram_base;
 
 // Whether firmware and devices may use that memory: RAM, the threads' stacks, and the firmware's
 // image.
-bool board_is_ram(std::uint32_t address, std::uint32_t size = 1);
+bool board_is_memory(std::uint32_t address, std::uint32_t size = 1);
 
 // The 32-bit word that stands for a pointer in a register, a descriptor or a 32-bit argument, and
-// back. Null is 0. A pointer to anything but what board_is_ram() says is a data abort; the way back
-// checks nothing.
+// back. Null is 0. A pointer to anything but what board_is_memory() says is a data abort; the way
+// back checks nothing.
 std::uint32_t bus_address(const volatile void *pointer);
 void *bus_pointer_to(std::uint32_t address);
 

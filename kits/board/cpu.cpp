@@ -9,19 +9,16 @@ constexpr machine::nanoseconds relax_time{200};
 constexpr machine::nanoseconds counter_read_time{10};
 constexpr machine::nanoseconds cache_line_time{10};
 
-// The core's clock, as the boot words report it.
-constexpr std::uint32_t cpu_clock_word = 0xFF200008;
-
 std::uint32_t counter_offset = 0;
-cpu_vectors entries;
+cpu_vectors firmware_vectors;
 
 std::uint32_t cpu_mhz()
 {
-    static const std::uint32_t mhz = bus_read32(cpu_clock_word);
+    static const std::uint32_t mhz = bus_read32(boot_cpu_mhz);
     return mhz;
 }
 
-std::uint32_t cycles()
+std::uint32_t cycles_since_start()
 {
     return static_cast<std::uint32_t>(static_cast<std::uint64_t>(machine::now().count()) *
                                       cpu_mhz() / 1000);
@@ -29,12 +26,12 @@ std::uint32_t cycles()
 
 void enter_fault(const machine::fault &fault)
 {
-    cpu_fault told{.exception = static_cast<cpu_exception>(fault.kind),
-                   .registers = {},
-                   .frame = reinterpret_cast<const void *>(fault.frame),
-                   .address = fault.address};
-    std::copy(std::begin(fault.registers), std::end(fault.registers), told.registers);
-    entries.fault(told);
+    cpu_fault reported{.exception = static_cast<cpu_exception>(fault.kind),
+                       .registers = {},
+                       .frame = reinterpret_cast<const void *>(fault.frame),
+                       .address = fault.address};
+    std::copy(std::begin(fault.registers), std::end(fault.registers), reported.registers);
+    firmware_vectors.fault(reported);
 }
 
 }  // namespace
@@ -72,12 +69,12 @@ void cpu_stop()
 std::uint32_t cpu_read_cycle_counter()
 {
     machine::step(counter_read_time);
-    return cycles() + counter_offset;
+    return cycles_since_start() + counter_offset;
 }
 
 void cpu_write_cycle_counter(std::uint32_t value)
 {
-    counter_offset = value - cycles();
+    counter_offset = value - cycles_since_start();
 }
 
 void cpu_maintain_cache(std::uint32_t size)
@@ -87,7 +84,7 @@ void cpu_maintain_cache(std::uint32_t size)
 
 void cpu_set_vectors(const cpu_vectors &vectors)
 {
-    entries = vectors;
+    firmware_vectors = vectors;
     machine::set_vectors({.irq = vectors.irq, .fault = vectors.fault ? enter_fault : nullptr});
 }
 
@@ -100,7 +97,7 @@ cpu_frame cpu_next_frame(const void *frame)
     };
     auto address = reinterpret_cast<std::uintptr_t>(frame);
     if (address > UINT32_MAX || address % alignof(saved) != 0 ||
-        !board_is_ram(static_cast<std::uint32_t>(address), sizeof(saved)))
+        !board_is_memory(static_cast<std::uint32_t>(address), sizeof(saved)))
         return {nullptr, 0};
     const auto &here = *static_cast<const saved *>(frame);
     auto return_address = reinterpret_cast<std::uintptr_t>(here.return_address);

@@ -34,7 +34,7 @@ int control_drive(const fskit_drive *drive, int code)
 int fskit_partitions(const fskit_drive &drive, fskit_partition *table, int count)
 {
     std::uint8_t sector[fskit_sector_size];
-    if (drive.transfer(drive.user_data, false, 0, 1, sector) != 0 ||
+    if (drive.read(drive.user_data, 0, 1, sector) != 0 ||
         get16(sector + fskit_signature_place) != fskit_signature)
         return 0;
     int found = 0;

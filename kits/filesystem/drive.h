@@ -26,9 +26,10 @@ struct fskit_drive {
     std::uint32_t first_sector = 0;      // where the volume lies on the drive
     std::uint32_t sectors = 0;           // of the volume
     void *user_data = nullptr;
-    // Reads or writes whole sectors, which count from the start of the drive; 0 when that worked.
-    int (*transfer)(void *user_data, bool write, std::uint32_t sector, std::uint32_t count,
-                    void *buffer) = nullptr;
+    // Transfer whole sectors, which count from the start of the drive; 0 when that worked.
+    int (*read)(void *user_data, std::uint32_t sector, std::uint32_t count, void *buffer) = nullptr;
+    int (*write)(void *user_data, std::uint32_t sector, std::uint32_t count,
+                 const void *data) = nullptr;
     // Gets an fskit_drive_code. May be null.
     int (*control)(void *user_data, int code) = nullptr;
 };

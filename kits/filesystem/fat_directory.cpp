@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr std::uint32_t records_per_sector = fskit_sector_size / fat_record_size;
 constexpr std::uint32_t most_records = 65536;  // of a directory
 constexpr std::uint32_t writable = 0222;
 
@@ -36,7 +35,7 @@ int fat_volume::load_record(fat_node &directory, std::uint32_t number, std::uint
 {
     if (number >= most_records)
         return 0;
-    std::uint32_t sector = number / records_per_sector;
+    std::uint32_t sector = number / fat_records_per_sector;
     if (directory.is_fixed_root) {
         if (sector >= geometry_.root_sectors)
             return 0;
@@ -50,14 +49,15 @@ int fat_volume::load_record(fat_node &directory, std::uint32_t number, std::uint
     }
     if (int error = sector_.load(sector); error < 0)
         return error;
-    std::uint32_t offset = number % records_per_sector * fat_record_size;
+    std::uint32_t offset = number % fat_records_per_sector * fat_record_size;
     record = sector_.at(offset);
     if (place)
         *place = {sector, offset};
     return 1;
 }
 
-// Finds the next entry from record `number` on, and advances `number` past it.
+// Finds the next entry from record `number` on, and advances `number` past it. Returns 1, or 0 at
+// the end of the directory.
 int fat_volume::next(fat_node &directory, std::uint32_t &number, fat_entry &entry)
 {
     fat_long_name long_name;
@@ -65,8 +65,10 @@ int fat_volume::next(fat_node &directory, std::uint32_t &number, fat_entry &entr
     for (;; ++number) {
         std::uint8_t *record;
         int result = load_record(directory, number, record, &entry.place);
-        if (result <= 0 || record[0] == fat_end_of_records)
-            return std::min(result, 0);
+        if (result <= 0)
+            return result;
+        if (record[0] == fat_end_of_records)
+            return 0;
         std::uint8_t attributes = record[record_attributes];
         if (record[0] != fat_removed_record && attributes == fat_piece_of_name) {
             long_name.take(record);
@@ -78,7 +80,8 @@ int fat_volume::next(fat_node &directory, std::uint32_t &number, fat_entry &entr
             entry.name = long_name.text_for(record);
             if (entry.name.empty() || entry.name.size() > fskit_longest_name)
                 entry.name = short_name;
-            entry.last_record = number++;
+            entry.last_record = number;
+            ++number;
             std::memcpy(entry.record, record, fat_record_size);
             return 1;
         }
@@ -120,7 +123,8 @@ std::shared_ptr<fat_node> fat_volume::node_for(const fat_entry &entry)
 fskit_node_ref fat_volume::find(fskit_node &directory, std::string_view name)
 {
     fat_entry entry;
-    for (std::uint32_t number = 0; next(at(directory), number, entry) > 0;) {
+    std::uint32_t number = 0;
+    while (next(as_fat(directory), number, entry) > 0) {
         if (fat_same_name(entry.name, name))
             return node_for(entry);
     }
@@ -130,7 +134,7 @@ fskit_node_ref fat_volume::find(fskit_node &directory, std::string_view name)
 int fat_volume::next_entry(fskit_node &directory, std::uint32_t &position, std::string &name)
 {
     fat_entry entry;
-    int result = next(at(directory), position, entry);
+    int result = next(as_fat(directory), position, entry);
     if (result > 0)
         name = entry.name;
     return result;
@@ -271,8 +275,8 @@ int fat_volume::erase_records(fat_node &directory, std::uint32_t first, std::uin
     return 0;
 }
 
-// Writes the entries with which a directory begins: itself, and the one above it.
-int fat_volume::point_to_parent(fat_node &directory, const fat_node &parent)
+// Writes the entries with which a directory begins: "." for itself, ".." for the one above it.
+int fat_volume::write_dot_entries(fat_node &directory, const fat_node &parent)
 {
     std::uint8_t *record;
     for (unsigned number = 0; number < 2; ++number) {
@@ -281,14 +285,15 @@ int fat_volume::point_to_parent(fat_node &directory, const fat_node &parent)
         std::memset(record, 0, fat_record_size);
         fat_describe(directory, record);
         std::memset(record, ' ', fat_short_size);
-        std::memset(record, '.', number + 1);
+        bool is_parent = number == 1;
+        std::memcpy(record, "..", is_parent ? 2 : 1);
         record[record_attributes] = fat_directory;
-        if (number == 0)
-            continue;
-        // Here the root directory is always 0.
-        std::uint32_t above = parent.has_record ? parent.first_cluster : 0;
-        put16(record + record_cluster_high, above >> 16);
-        put16(record + record_cluster_low, above);
+        if (is_parent) {
+            // Here the root directory is always 0.
+            std::uint32_t above = parent.has_record ? parent.first_cluster : 0;
+            put16(record + record_cluster_high, above >> 16);
+            put16(record + record_cluster_low, above);
+        }
     }
     return sector_.store();
 }
@@ -305,7 +310,7 @@ int fat_volume::create(fskit_node &directory, std::string_view name, bool is_dir
         if (cluster < 0)
             return cluster;
         node->first_cluster = static_cast<std::uint32_t>(cluster);
-        if (int error = point_to_parent(*node, at(directory)); error < 0)
+        if (int error = write_dot_entries(*node, as_fat(directory)); error < 0)
             return error;
     }
     std::uint8_t record[fat_record_size] = {};
@@ -315,13 +320,13 @@ int fat_volume::create(fskit_node &directory, std::string_view name, bool is_dir
     put16(record + record_created_date, now.date);
     fat_describe(*node, record);
     created = node;
-    return enter(at(directory), name, record, node);
+    return enter(as_fat(directory), name, record, node);
 }
 
 int fat_volume::remove(fskit_node &directory, fskit_node &node)
 {
-    fat_node &removed = at(node);
-    int error = erase_records(at(directory), removed.first_record, removed.last_record);
+    fat_node &removed = as_fat(node);
+    int error = erase_records(as_fat(directory), removed.first_record, removed.last_record);
     if (error < 0)
         return error;
     nodes_.erase(removed.place);
@@ -331,7 +336,7 @@ int fat_volume::remove(fskit_node &directory, fskit_node &node)
 
 int fat_volume::move(fskit_node &from, fskit_node &node, fskit_node &to, std::string_view name)
 {
-    fat_node &moved = at(node);
+    fat_node &moved = as_fat(node);
     auto held = nodes_[moved.place].lock();
     if (int error = sector_.load(moved.place.sector); error < 0)
         return error;
@@ -341,10 +346,10 @@ int fat_volume::move(fskit_node &from, fskit_node &node, fskit_node &to, std::st
     record_place old_place = moved.place;
     std::uint32_t first = moved.first_record;
     std::uint32_t last = moved.last_record;
-    int error = enter(at(to), name, record, held);
+    int error = enter(as_fat(to), name, record, held);
     if (error < 0)
         return error;
     nodes_.erase(old_place);
-    error = erase_records(at(from), first, last);
-    return error < 0 || !node.is_directory ? error : point_to_parent(moved, at(to));
+    error = erase_records(as_fat(from), first, last);
+    return error < 0 || !node.is_directory ? error : write_dot_entries(moved, as_fat(to));
 }

@@ -9,32 +9,7 @@
 
 namespace {
 
-constexpr std::uint32_t entries_per_sector = fskit_sector_size / fat_record_size;  // of directories
-
-// Where the fields of the boot sector stand. Where a number has two fields, the one of 32 bits
-// counts when that of 16 is 0.
-enum boot_field : unsigned {
-    boot_jump = 0,
-    boot_name = 3,
-    boot_sector_bytes = 11,
-    boot_cluster_sectors = 13,
-    boot_reserved = 14,
-    boot_tables = 16,
-    boot_root_entries = 17,
-    boot_sectors_16 = 19,
-    boot_medium = 21,
-    boot_table_sectors_16 = 22,
-    boot_hidden_sectors = 28,
-    boot_sectors_32 = 32,
-    boot_table_sectors_32 = 36,
-    boot_root_cluster = 44,
-    boot_info_sector = 48,
-    boot_copy_sector = 50,
-    boot_extension = 36,     // with tables of 12 and 16 bits
-    boot_extension_32 = 64,  // with a table of 32 bits
-};
-
-// Where the fields of the extension stand in it.
+// Where the fields of the boot sector's extension stand in it.
 enum extension_field : unsigned {
     extension_drive = 0,
     extension_mark = 2,  // 0x29: serial number, label and kind follow
@@ -131,7 +106,7 @@ bool fat_read_geometry(const std::uint8_t *boot, std::uint32_t sectors, fat_geom
     found.tables = boot[boot_tables];
     std::uint64_t root_start = found.table_start + std::uint64_t{table_sectors} * found.tables;
     found.root_sectors =
-        (get16(boot + boot_root_entries) + entries_per_sector - 1) / entries_per_sector;
+        (get16(boot + boot_root_entries) + fat_records_per_sector - 1) / fat_records_per_sector;
     if (root_start + found.root_sectors + cluster_sectors > used)
         return false;
     found.root_start = static_cast<std::uint32_t>(root_start);
@@ -165,7 +140,8 @@ int fat_format(const fskit_drive &drive)
     auto table_sectors =
         static_cast<std::uint32_t>((clusters * chosen.entry_bits + sector_bits - 1) / sector_bits);
     std::uint32_t root_start = reserved + tables * table_sectors;
-    std::uint32_t root_sectors = is_32 ? chosen.cluster_sectors : root_entries / entries_per_sector;
+    std::uint32_t root_sectors =
+        is_32 ? chosen.cluster_sectors : root_entries / fat_records_per_sector;
 
     // The boot sector comes last: without it there is no volume.
     fat_sector sector{drive};

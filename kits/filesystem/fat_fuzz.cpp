@@ -1,10 +1,11 @@
 // However a FAT drive is damaged, every operation terminates and stays within the drive.
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 
-#include "kits/filesystem/drive.h"
+#include "kits/filesystem/fat_table.h"
 #include "kits/filesystem/filesystem.h"
 #include "kits/filesystem/hooks.h"
 #include "kits/filesystem/little_endian.h"
@@ -44,24 +45,36 @@ namespace {
 
 constexpr std::uint32_t sectors = 120;
 
-std::string drive_bytes(sectors *fskit_sector_size, '\0');
+constexpr std::uint32_t drive_size = sectors * fskit_sector_size;
 
-int transfer(void *, bool write, std::uint32_t sector, std::uint32_t count, void *buffer)
+std::string drive_bytes(drive_size, '\0');
+
+char *find_sectors(std::uint32_t sector, std::uint32_t count)
 {
     if (std::size_t{sector} + count > sectors)
         std::abort();
-    char *place = drive_bytes.data() + sector * fskit_sector_size;
-    std::memcpy(write ? place : buffer, write ? buffer : place, count * fskit_sector_size);
+    return drive_bytes.data() + sector * fskit_sector_size;
+}
+
+int read(void *, std::uint32_t sector, std::uint32_t count, void *buffer)
+{
+    std::memcpy(buffer, find_sectors(sector, count), count * fskit_sector_size);
     return 0;
 }
 
-constexpr fskit_drive drive{.name = "d", .sectors = sectors, .transfer = transfer};
-constexpr const char *names[] = {
+int write(void *, std::uint32_t sector, std::uint32_t count, const void *data)
+{
+    std::memcpy(find_sectors(sector, count), data, count * fskit_sector_size);
+    return 0;
+}
+
+constexpr fskit_drive drive{.name = "d", .sectors = sectors, .read = read, .write = write};
+constexpr const char *paths[] = {
     "/d/A",         "/d/a long name of a file", "/d/dir",    "/d/dir/b",
     "/d/dir/inner", "/d/dir/inner/c",           "/d/\u00e4", "/d"};
-constexpr unsigned name_count = std::size(names);
+constexpr unsigned path_count = std::size(paths);
 
-const std::string &whole_drive()
+const std::string &intact_drive()
 {
     static const std::string made = [] {
         fskit_start_fat();
@@ -81,20 +94,20 @@ const std::string &whole_drive()
     return made;
 }
 
-// Makes the volume one with entries of 32 bits, with an empty root directory. The places in the
-// boot sector are those of fat_format.cpp.
+// Makes the volume one with entries of 32 bits, with an empty root directory.
 void widen_table()
 {
     auto *boot = reinterpret_cast<std::uint8_t *>(drive_bytes.data());
-    std::uint32_t table_sectors = get16(boot + 22);
-    std::uint32_t table_start = get16(boot + 14);
-    put16(boot + 17, 0);              // entries of a fixed root directory
-    put16(boot + 22, 0);              // sectors of a table, in 16 bits
-    put32(boot + 36, table_sectors);  // and in 32
-    put32(boot + 44, 2);              // the root directory's cluster
+    std::uint32_t table_sectors = get16(boot + boot_table_sectors_16);
+    std::uint32_t table_start = get16(boot + boot_reserved);
+    put16(boot + boot_root_entries, 0);
+    put16(boot + boot_table_sectors_16, 0);
+    put32(boot + boot_table_sectors_32, table_sectors);
+    put32(boot + boot_root_cluster, fat_geometry::first_cluster);
     std::uint8_t *table = boot + fskit_sector_size * table_start;
-    std::memset(table, 0, table_sectors * 2 * fskit_sector_size);
-    put32(table + 2 * 4, 0x0FFFFFFF);  // ends the root directory's chain
+    std::memset(table, 0, table_sectors * boot[boot_tables] * fskit_sector_size);
+    // Ends the root directory's chain.
+    put32(table + fat_geometry::first_cluster * sizeof(std::uint32_t), 0x0FFFFFFF);
 }
 
 void walk(const std::string &path, int depth)
@@ -120,7 +133,7 @@ void work_on(const char *path, int flags, std::int32_t place, std::uint32_t leng
 {
     static char buffer[3000];
     int file = fskit_open(path, flags, 0777);
-    fskit_seek(file, place, 0);
+    fskit_seek(file, place, SEEK_SET);
     fskit_read_file(file, buffer, std::min<std::uint32_t>(length, sizeof(buffer)));
     fskit_write_file(file, buffer, std::min<std::uint32_t>(length, sizeof(buffer)));
     if (length % 3 == 0)
@@ -139,7 +152,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
 {
     if (size < 2)
         return 0;
-    drive_bytes = whole_drive();
+    drive_bytes = intact_drive();
     if (data[0] & 1)
         widen_table();
     std::size_t changes = std::min<std::size_t>(data[1], (size - 2) / 4);
@@ -154,7 +167,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
         return 0;
     walk("/d", 0);
     for (; size >= 4; data += 4, size -= 4) {
-        const char *path = names[data[1] % name_count];
+        const char *path = paths[data[1] % path_count];
         std::uint32_t number = get16(data + 2);
         switch (data[0] % 6) {
         case 0:
@@ -167,7 +180,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
             fskit_unlink(path);
             break;
         case 3:
-            fskit_rename(path, names[number % name_count]);
+            fskit_rename(path, paths[number % path_count]);
             break;
         default:
             // Any of the flags from fskit_read_write to fskit_truncate.

@@ -52,9 +52,7 @@ bool is_short_character(char ch)
 
 void append_utf8(std::string &text, char32_t ch)
 {
-    constexpr char32_t beyond[] = {0x80, 0x800, 0x10000};
-    unsigned more = static_cast<unsigned>(
-        std::ranges::count_if(beyond, [&](char32_t limit) { return ch >= limit; }));
+    unsigned more = ch >= 0x10000 ? 3 : ch >= 0x800 ? 2 : ch >= 0x80 ? 1 : 0;
     constexpr unsigned marks[] = {0, 0xC0, 0xE0, 0xF0};
     text += static_cast<char>(marks[more] | ch >> (6 * more));
     while (more-- > 0)
@@ -117,8 +115,10 @@ std::string fat_long_name::text_for(const std::uint8_t *record) const
         char32_t ch = text_[i];
         bool is_pair = ch >= 0xD800 && ch < 0xDC00 && i + 1 < text_.size() &&
                        text_[i + 1] >= 0xDC00 && text_[i + 1] < 0xE000;
-        if (is_pair)
-            ch = 0x10000 + ((ch - 0xD800) << 10) + (text_[++i] - 0xDC00u);
+        if (is_pair) {
+            ++i;
+            ch = 0x10000 + ((ch - 0xD800) << 10) + (text_[i] - 0xDC00u);
+        }
         if (is_forbidden(ch) || (ch >= 0xD800 && ch < 0xE000))
             return {};
         append_utf8(text, ch);

@@ -8,7 +8,10 @@
 #include <string>
 #include <string_view>
 
+#include "kits/filesystem/drive.h"
+
 constexpr unsigned fat_record_size = 32;
+constexpr std::uint32_t fat_records_per_sector = fskit_sector_size / fat_record_size;
 constexpr unsigned fat_short_size = 11;
 constexpr unsigned fat_piece_size = 13;  // characters of a long name in one record
 

@@ -12,7 +12,7 @@ int fat_sector::load(std::uint32_t number)
         return 0;
     number_ = none;
     if (number >= drive_.sectors ||
-        drive_.transfer(drive_.user_data, false, drive_.first_sector + number, 1, bytes_) != 0)
+        drive_.read(drive_.user_data, drive_.first_sector + number, 1, bytes_) != 0)
         return -fskit_io_error;
     number_ = number;
     return 0;
@@ -27,7 +27,7 @@ void fat_sector::clear(std::uint32_t number)
 int fat_sector::store_copy(std::uint32_t number)
 {
     if (number < drive_.sectors &&
-        drive_.transfer(drive_.user_data, true, drive_.first_sector + number, 1, bytes_) == 0)
+        drive_.write(drive_.user_data, drive_.first_sector + number, 1, bytes_) == 0)
         return 0;
     number_ = none;  // what the medium holds now is unknown
     return -fskit_io_error;
@@ -131,8 +131,10 @@ std::uint32_t fat_table::free_clusters()
 {
     if (free_ < 0) {
         free_ = 0;
-        for (std::uint32_t i = 0; i < geometry_.clusters; ++i)
-            free_ += read(fat_geometry::first_cluster + i) == 0;
+        for (std::uint32_t i = 0; i < geometry_.clusters; ++i) {
+            if (read(fat_geometry::first_cluster + i) == 0)
+                ++free_;
+        }
     }
     return static_cast<std::uint32_t>(free_);
 }

@@ -60,6 +60,29 @@ struct fat_geometry {
     static constexpr std::uint32_t first_cluster = 2;
 };
 
+// Where the fields of the boot sector stand. Where a number has two fields, the one of 32 bits
+// counts when that of 16 is 0.
+enum boot_field : unsigned {
+    boot_jump = 0,
+    boot_name = 3,
+    boot_sector_bytes = 11,
+    boot_cluster_sectors = 13,
+    boot_reserved = 14,
+    boot_tables = 16,
+    boot_root_entries = 17,
+    boot_sectors_16 = 19,
+    boot_medium = 21,
+    boot_table_sectors_16 = 22,
+    boot_hidden_sectors = 28,
+    boot_sectors_32 = 32,
+    boot_table_sectors_32 = 36,
+    boot_root_cluster = 44,
+    boot_info_sector = 48,
+    boot_copy_sector = 50,
+    boot_extension = 36,     // with tables of 12 and 16 bits
+    boot_extension_32 = 64,  // with a table of 32 bits
+};
+
 // Parses a boot sector. Returns false when it describes no volume of that many sectors.
 bool fat_read_geometry(const std::uint8_t *boot_sector, std::uint32_t sectors,
                        fat_geometry &geometry);

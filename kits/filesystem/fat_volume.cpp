@@ -84,15 +84,14 @@ int fat_volume::read(fskit_node &node, std::uint32_t position, void *buffer, std
     std::uint32_t done = 0;
     while (done < length) {
         std::uint32_t sector;
-        int following = sector_at(at(node), position + done, sector, false);
+        int following = sector_at(as_fat(node), position + done, sector, false);
         if (following < 0)
             return following;
         std::uint32_t offset = (position + done) % fskit_sector_size;
         std::uint32_t whole =
             std::min((length - done) / fskit_sector_size, static_cast<std::uint32_t>(following));
         if (offset == 0 && whole > 0) {
-            if (drive_.transfer(drive_.user_data, false, drive_.first_sector + sector, whole,
-                                to + done) != 0)
+            if (drive_.read(drive_.user_data, drive_.first_sector + sector, whole, to + done) != 0)
                 return -fskit_io_error;
             done += whole * fskit_sector_size;
             continue;
@@ -119,8 +118,7 @@ int fat_volume::write_some(fat_node &node, std::uint32_t position, const void *d
         std::min(length / fskit_sector_size, static_cast<std::uint32_t>(following));
     if (offset == 0 && whole > 0) {
         sector_.forget();
-        int error = drive_.transfer(drive_.user_data, true, drive_.first_sector + sector, whole,
-                                    const_cast<void *>(data));
+        int error = drive_.write(drive_.user_data, drive_.first_sector + sector, whole, data);
         return error ? -fskit_io_error : static_cast<int>(whole * fskit_sector_size);
     }
     std::uint32_t part = std::min(length, fskit_sector_size - offset);
@@ -138,9 +136,11 @@ int fat_volume::write(fskit_node &node, std::uint32_t position, const void *data
     const auto *from = static_cast<const std::uint8_t *>(data);
     std::uint32_t done = 0;
     int written = 0;  // or an error
-    while (done < length && written >= 0) {
-        written = write_some(at(node), position + done, from + done, length - done);
-        done += static_cast<std::uint32_t>(std::max(written, 0));
+    while (done < length) {
+        written = write_some(as_fat(node), position + done, from + done, length - done);
+        if (written < 0)
+            break;
+        done += static_cast<std::uint32_t>(written);
     }
     node.size = std::max(node.size, position + done);
     int saved = save(node);
@@ -152,7 +152,7 @@ int fat_volume::write(fskit_node &node, std::uint32_t position, const void *data
 int fat_volume::set_length(fskit_node &node, std::uint32_t length)
 {
     if (length <= node.size)
-        return shorten(at(node), length);
+        return shorten(as_fat(node), length);
     std::uint64_t room = std::uint64_t{table_.free_clusters()} * geometry_.cluster_bytes();
     if (length - node.size > room + geometry_.cluster_bytes())
         return -fskit_no_space;
@@ -172,10 +172,12 @@ int fat_volume::shorten(fat_node &node, std::uint32_t length)
     std::uint32_t last = 0;
     if (length > 0) {
         int cluster = cluster_at(node, (length - 1) / geometry_.cluster_bytes(), false);
-        int following = cluster > 0 ? table_.next(static_cast<std::uint32_t>(cluster)) : cluster;
-        if (cluster <= 0 || following < 0)
-            return following < 0 ? following : -fskit_io_error;
+        if (cluster <= 0)
+            return cluster < 0 ? cluster : -fskit_io_error;
         last = static_cast<std::uint32_t>(cluster);
+        int following = table_.next(last);
+        if (following < 0)
+            return following;
         released = static_cast<std::uint32_t>(following);
     } else {
         node.first_cluster = 0;
@@ -190,7 +192,7 @@ int fat_volume::shorten(fat_node &node, std::uint32_t length)
 
 int fat_volume::save(fskit_node &node)
 {
-    fat_node &saved = at(node);
+    fat_node &saved = as_fat(node);
     if (!saved.has_record)
         return 0;
     if (int error = sector_.load(saved.place.sector); error < 0)
@@ -211,7 +213,7 @@ void fat_volume::forget(fat_node &node)
 
 std::unique_ptr<fskit_volume> fskit_make_fat_volume(const fskit_drive &drive)
 {
-    if (!drive.transfer)
+    if (!drive.read || !drive.write)
         return nullptr;
     return std::make_unique<fat_volume>(drive);
 }

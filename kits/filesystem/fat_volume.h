@@ -76,7 +76,7 @@ public:
     void forget(fat_node &node);  // for the node's destructor
 
 private:
-    static fat_node &at(fskit_node &node) { return static_cast<fat_node &>(node); }
+    static fat_node &as_fat(fskit_node &node) { return static_cast<fat_node &>(node); }
 
     int cluster_at(fat_node &node, std::uint32_t number, bool extend);
     int allocate_zeros();
@@ -95,12 +95,12 @@ private:
     int enter(fat_node &directory, std::string_view name, std::uint8_t *record,
               const std::shared_ptr<fat_node> &node);
     int erase_records(fat_node &directory, std::uint32_t first, std::uint32_t last);
-    int point_to_parent(fat_node &directory, const fat_node &parent);
+    int write_dot_entries(fat_node &directory, const fat_node &parent);
 
     fskit_drive drive_;
     fat_geometry geometry_;
     fat_table table_;
-    fat_sector sector_;  // of directories, and parts of files
+    fat_sector sector_;  // of a directory, or of a file that is read or written in part
     // All who open a file share one node.
     std::map<record_place, std::weak_ptr<fat_node>> nodes_;
 };

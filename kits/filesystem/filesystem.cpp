@@ -20,9 +20,9 @@ namespace {
 
 constexpr std::size_t most_open_files = 100;
 
-struct mounted_volume {
+struct added_volume {
     std::string name;
-    std::unique_ptr<fskit_volume> kind;
+    std::unique_ptr<fskit_volume> implementation;
     fskit_node_ref root;  // null until it is mounted
 };
 
@@ -30,7 +30,7 @@ struct {
     tx_semaphore *lock = nullptr;
     bool has_fat = false;
     bool has_ram = false;
-    std::vector<mounted_volume> volumes;
+    std::vector<added_volume> volumes;
     std::array<fskit_open_file, most_open_files> files;
     std::vector<std::unique_ptr<fskit_directory>> directories;
 } kit;
@@ -59,9 +59,9 @@ int answer(int result)
     return -1;
 }
 
-mounted_volume *find_volume(std::string_view name)
+added_volume *find_volume(std::string_view name)
 {
-    auto found = std::ranges::find(kit.volumes, name, &mounted_volume::name);
+    auto found = std::ranges::find(kit.volumes, name, &added_volume::name);
     return found == kit.volumes.end() ? nullptr : &*found;
 }
 
@@ -91,10 +91,10 @@ place locate(std::string_view path, const fskit_node *closed = nullptr)
 {
     if (!path.starts_with('/'))
         return {.error = -fskit_invalid};
-    mounted_volume *volume = find_volume(take_name(path));
+    added_volume *volume = find_volume(take_name(path));
     if (!volume || !volume->root)
         return {.error = -fskit_no_entry};
-    place at{.volume = volume->kind.get(), .node = volume->root};
+    place at{.volume = volume->implementation.get(), .node = volume->root};
     while (!path.empty()) {
         if (!at.node)
             return {.error = -fskit_no_entry};
@@ -198,13 +198,13 @@ int rename_entry(const char *old_path, const char *new_path)
     return from.volume->move(*from.directory, *from.node, *to.directory, to.name);
 }
 
-int add_volume(const char *name, std::unique_ptr<fskit_volume> kind)
+int add_volume(const char *name, std::unique_ptr<fskit_volume> implementation)
 {
-    if (!name || !*name || !kind)
+    if (!name || !*name || !implementation)
         return -fskit_invalid;
     if (find_volume(name))
         return -fskit_exists;
-    kit.volumes.push_back({name, std::move(kind), nullptr});
+    kit.volumes.push_back({name, std::move(implementation), nullptr});
     return 0;
 }
 
@@ -259,7 +259,7 @@ int fskit_add_fat_volume(const fskit_drive &drive)
 int fskit_delete_fat_volume(const char *name)
 {
     kit_guard guard;
-    mounted_volume *volume = find_volume(name);
+    added_volume *volume = find_volume(name);
     if (!volume)
         return answer(-fskit_no_entry);
     if (volume->root)
@@ -271,30 +271,30 @@ int fskit_delete_fat_volume(const char *name)
 int fskit_format(const char *name)
 {
     kit_guard guard;
-    mounted_volume *volume = find_volume(name);
+    added_volume *volume = find_volume(name);
     if (!volume)
         return answer(-fskit_no_entry);
-    return answer(volume->root ? -fskit_busy : volume->kind->format());
+    return answer(volume->root ? -fskit_busy : volume->implementation->format());
 }
 
 int fskit_mount(const char *name)
 {
     kit_guard guard;
-    mounted_volume *volume = find_volume(name);
+    added_volume *volume = find_volume(name);
     if (!volume)
         return answer(-fskit_no_entry);
     if (!volume->root)
-        volume->root = volume->kind->mount();
+        volume->root = volume->implementation->mount();
     return answer(volume->root ? 0 : -fskit_io_error);
 }
 
 int fskit_unmount(const char *name)
 {
     kit_guard guard;
-    mounted_volume *volume = find_volume(name);
+    added_volume *volume = find_volume(name);
     if (!volume || !volume->root)
         return answer(-fskit_no_entry);
-    if (is_in_use(*volume->kind))
+    if (is_in_use(*volume->implementation))
         return answer(-fskit_busy);
     volume->root = nullptr;
     return 0;

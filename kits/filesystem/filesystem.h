@@ -84,8 +84,8 @@ int fskit_close(int descriptor);
 // Return how many bytes were read or written: fewer at the end of the file or on a full volume.
 std::int32_t fskit_read_file(int descriptor, void *buffer, std::uint32_t length);
 std::int32_t fskit_write_file(int descriptor, const void *data, std::uint32_t length);
-// Counts `offset` from the start (`whence` 0), the position (1) or the end (2). Returns the new
-// position, which may lie behind the end.
+// `whence` is SEEK_SET, SEEK_CUR or SEEK_END. Returns the new position, which may lie behind the
+// end.
 std::int32_t fskit_seek(int descriptor, std::int32_t offset, int whence);
 // A file that grows is filled with zeros. The position stays.
 int fskit_set_length(int descriptor, std::uint32_t length);

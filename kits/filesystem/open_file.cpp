@@ -1,6 +1,7 @@
 #include "kits/filesystem/open_file.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "kits/filesystem/filesystem.h"
 #include "kits/filesystem/times.h"
@@ -41,10 +42,13 @@ int fskit_write_to(fskit_open_file &file, const void *data, std::uint32_t length
 
 int fskit_seek_in(fskit_open_file &file, std::int32_t offset, int whence)
 {
-    const std::int64_t origins[] = {0, file.position, file.node->size};
-    if (whence < 0 || whence > 2)
+    std::int64_t position = offset;
+    if (whence == SEEK_CUR)
+        position += file.position;
+    else if (whence == SEEK_END)
+        position += file.node->size;
+    else if (whence != SEEK_SET)
         return -fskit_invalid;
-    std::int64_t position = origins[whence] + offset;
     if (position < 0 || position > fskit_largest_file)
         return -fskit_invalid;
     file.position = static_cast<std::uint32_t>(position);

@@ -13,10 +13,17 @@ constexpr std::uint32_t sector_size = 512;
 // Room for some 20 pages of a scan, in colour and at 600 dpi.
 constexpr std::uint32_t volume_sectors = 64 * 1024 * 1024 / sector_size;
 
+struct ram_node;
+
+struct ram_entry {
+    std::string name;
+    std::shared_ptr<ram_node> node;
+};
+
 struct ram_node : fskit_node {
     std::vector<char> data;
     // In the order of creation, by the position that a reader of the directory has after them.
-    std::map<std::uint32_t, std::pair<std::string, std::shared_ptr<ram_node>>> entries;
+    std::map<std::uint32_t, ram_entry> entries;
     std::uint32_t last_position = 0;
     std::uint32_t *used_sectors = nullptr;  // of the volume
 
@@ -53,9 +60,9 @@ public:
 
     fskit_node_ref find(fskit_node &directory, std::string_view name) override
     {
-        for (auto &[position, entry] : at(directory).entries) {
-            if (entry.first == name)
-                return entry.second;
+        for (auto &[position, entry] : as_ram(directory).entries) {
+            if (entry.name == name)
+                return entry.node;
         }
         return nullptr;
     }
@@ -66,36 +73,36 @@ public:
         if (used_sectors_ >= volume_sectors)
             return -fskit_no_space;
         auto node = make(is_directory, mode);
-        add(at(directory), name, node);
+        add(as_ram(directory), name, node);
         created = node;
         return 0;
     }
 
     int remove(fskit_node &directory, fskit_node &node) override
     {
-        take(at(directory), node);
+        take(as_ram(directory), node);
         return 0;
     }
 
     int move(fskit_node &from, fskit_node &node, fskit_node &to, std::string_view name) override
     {
-        add(at(to), name, take(at(from), node));
+        add(as_ram(to), name, take(as_ram(from), node));
         return 0;
     }
 
     int next_entry(fskit_node &directory, std::uint32_t &position, std::string &name) override
     {
-        auto next = at(directory).entries.upper_bound(position);
-        if (next == at(directory).entries.end())
+        auto next = as_ram(directory).entries.upper_bound(position);
+        if (next == as_ram(directory).entries.end())
             return 0;
         position = next->first;
-        name = next->second.first;
+        name = next->second.name;
         return 1;
     }
 
     int read(fskit_node &node, std::uint32_t position, void *buffer, std::uint32_t length) override
     {
-        std::memcpy(buffer, at(node).data.data() + position, length);
+        std::memcpy(buffer, as_ram(node).data.data() + position, length);
         return static_cast<int>(length);
     }
 
@@ -109,7 +116,7 @@ public:
             return -fskit_no_space;
         if (position + length > node.size)
             set_length(node, position + length);
-        std::memcpy(at(node).data.data() + position, data, length);
+        std::memcpy(as_ram(node).data.data() + position, data, length);
         return static_cast<int>(length);
     }
 
@@ -119,7 +126,7 @@ public:
         std::uint32_t after = sectors_for(length);
         if (after > before && after - before > volume_sectors - used_sectors_)
             return -fskit_no_space;
-        at(node).data.resize(length);
+        as_ram(node).data.resize(length);
         node.size = length;
         used_sectors_ += after - before;
         return 0;
@@ -128,7 +135,7 @@ public:
     int save(fskit_node &) override { return 0; }
 
 private:
-    static ram_node &at(fskit_node &node) { return static_cast<ram_node &>(node); }
+    static ram_node &as_ram(fskit_node &node) { return static_cast<ram_node &>(node); }
 
     std::shared_ptr<ram_node> make(bool is_directory, std::uint32_t mode)
     {
@@ -149,9 +156,9 @@ private:
     static std::shared_ptr<ram_node> take(ram_node &directory, fskit_node &node)
     {
         auto entry = std::ranges::find_if(directory.entries, [&](auto &candidate) {
-            return candidate.second.second.get() == &node;
+            return candidate.second.node.get() == &node;
         });
-        auto taken = entry->second.second;
+        auto taken = entry->second.node;
         directory.entries.erase(entry);
         return taken;
     }

@@ -11,8 +11,7 @@ public:
     explicit partner(tx_entry entry)
     {
         constexpr unsigned priority = 10;
-        tx_thread_create(thread_, "partner", entry, reinterpret_cast<std::uintptr_t>(this), 0,
-                         priority, priority, 0, true);
+        tx_thread_create(thread_, "partner", entry, 0, 0, priority, priority, 0, true);
     }
     ~partner()
     {
@@ -44,7 +43,8 @@ void message_between_threads(benchmark::State &state)
     static std::uint32_t storage[16 * words];
     tx_queue_create(queue, "queue", words, storage, sizeof storage);
     partner receiver{[](std::uintptr_t) {
-        for (std::uint32_t message[words];;)
+        std::uint32_t message[words];
+        for (;;)
             tx_queue_receive(queue, message, TX_WAIT_FOREVER);
     }};
     for (auto _ : state) {

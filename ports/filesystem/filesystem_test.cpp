@@ -28,20 +28,33 @@ struct test_drive {
         return {.name = name,
                 .sectors = static_cast<std::uint32_t>(bytes.size() / fskit_sector_size),
                 .user_data = this,
-                .transfer = transfer,
+                .read = read,
+                .write = write,
                 .control = control};
     }
 
-    static int transfer(void *user_data, bool write, std::uint32_t sector, std::uint32_t count,
-                        void *buffer)
+    // Null when the drive fails.
+    char *find_sectors(std::uint32_t sector, std::uint32_t count)
     {
-        auto &drive = *static_cast<test_drive *>(user_data);
-        EXPECT_LE((std::size_t{sector} + count) * fskit_sector_size, drive.bytes.size());
-        if (drive.fails)
+        EXPECT_LE((std::size_t{sector} + count) * fskit_sector_size, bytes.size());
+        return fails ? nullptr : bytes.data() + std::size_t{sector} * fskit_sector_size;
+    }
+
+    static int read(void *user_data, std::uint32_t sector, std::uint32_t count, void *buffer)
+    {
+        const char *place = static_cast<test_drive *>(user_data)->find_sectors(sector, count);
+        if (!place)
             return -1;
-        char *place = drive.bytes.data() + std::size_t{sector} * fskit_sector_size;
-        std::memcpy(write ? place : buffer, write ? buffer : place,
-                    std::size_t{count} * fskit_sector_size);
+        std::memcpy(buffer, place, std::size_t{count} * fskit_sector_size);
+        return 0;
+    }
+
+    static int write(void *user_data, std::uint32_t sector, std::uint32_t count, const void *data)
+    {
+        char *place = static_cast<test_drive *>(user_data)->find_sectors(sector, count);
+        if (!place)
+            return -1;
+        std::memcpy(place, data, std::size_t{count} * fskit_sector_size);
         return 0;
     }
 

@@ -28,7 +28,7 @@ void dbg_print_backtrace(const void *frame, std::uint32_t address)
             dbg_polled_puts("\n\rReally? - bailing out");
             return;
         }
-        if (host_address > UINT32_MAX || !board_is_ram(frame_address, frame_size)) {
+        if (host_address > UINT32_MAX || !board_is_memory(frame_address, frame_size)) {
             print_field("\n\rFP has gone out of RAM range: ", frame_address);
             return;
         }

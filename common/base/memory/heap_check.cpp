@@ -9,7 +9,7 @@ bool is_owner(const heap_t &heap, const mlimiter_t *limiter)
 {
     auto address = reinterpret_cast<std::uintptr_t>(limiter);
     return address <= UINT32_MAX && address % alignof(mlimiter_t) == 0 &&
-           board_is_ram(static_cast<std::uint32_t>(address), sizeof(mlimiter_t)) &&
+           board_is_memory(static_cast<std::uint32_t>(address), sizeof(mlimiter_t)) &&
            limiter->ms == &heap;
 }
 

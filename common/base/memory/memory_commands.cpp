@@ -301,7 +301,7 @@ template <typename Unit>
 void write_unit(const place &where, void (*write_register)(std::uint32_t, Unit))
 {
     auto value = static_cast<Unit>(where.count_or_value);
-    if (board_is_ram(where.address, sizeof value))
+    if (board_is_memory(where.address, sizeof value))
         *bus_pointer<Unit>(where.address) = value;
     else
         write_register(where.address, value);

@@ -21,7 +21,7 @@ bool is_file_name(const char *text)
 {
     constexpr std::size_t longest = 142;  // with the final NUL
     return reinterpret_cast<std::uintptr_t>(text) <= UINT32_MAX &&
-           board_is_ram(as_number(text), longest) && text[0] >= ' ' && text[0] <= '~' &&
+           board_is_memory(as_number(text), longest) && text[0] >= ' ' && text[0] <= '~' &&
            std::memchr(text, 0, longest);
 }
 

@@ -36,7 +36,7 @@ std::uint32_t read_unit(const std::uint8_t *address, std::uint32_t size)
 {
     auto place = reinterpret_cast<std::uintptr_t>(address);
     auto bus_place = static_cast<std::uint32_t>(place);
-    bool is_on_bus = place <= UINT32_MAX && !board_is_ram(bus_place, size);
+    bool is_on_bus = place <= UINT32_MAX && !board_is_memory(bus_place, size);
     if (is_on_bus)
         return size == 1   ? bus_read8(bus_place)
                : size == 2 ? bus_read16(bus_place)

@@ -18,7 +18,7 @@ constexpr int most_links = 0x10000;  // a damaged chain may be a loop
 // Null at the end, and where the chain leaves the memory.
 const jpeg_link_t *link_after(const jpeg_link_t *link)
 {
-    return board_is_ram(link->next, sizeof(jpeg_pogo_link_t)) &&
+    return board_is_memory(link->next, sizeof(jpeg_pogo_link_t)) &&
                    link->next % alignof(jpeg_link_t) == 0
                ? jpeg_next_link(link)
                : nullptr;
@@ -154,7 +154,7 @@ void jpeg_show_links(const jpeg_link_t *chain)
         JPEG_NOTE("  jpeg/dma link Empty\n");
     else if (address == never_written)
         JPEG_NOTE("  dma link %p Uninitialized\n", address);
-    else if (!board_is_ram(address, sizeof *chain))
+    else if (!board_is_memory(address, sizeof *chain))
         JPEG_NOTE("  dma link %#x consumed ..\n", address);
     else
         show_first_and_last(chain, [](const jpeg_link_t &link, int, const char *last) {
@@ -185,7 +185,7 @@ void jpeg_show_pogo_links(const jpeg_link_t *chain, const char *label)
         dbg_printf("  pogo/%s dma link Empty\n", label);
     else if (address == never_written)
         dbg_printf("  pogo/%s dma link Uninitialized\n", label);
-    else if (!board_is_ram(address, sizeof(jpeg_pogo_link_t)))
+    else if (!board_is_memory(address, sizeof(jpeg_pogo_link_t)))
         dbg_printf("  pogo/%s dma link %#x consumed ..\n", label, address);
     else
         show_first_and_last(chain, show);

@@ -78,7 +78,7 @@ bool dump_memory(words arguments)
     const std::uint32_t start = *address & ~3u;
     cmd_printf("dump memory 0x%lx %ld %ld\n", start, length, cpu_get_dcache_line_size());
     for (std::uint32_t at = start; at - start < length; at += step) {
-        if (!board_is_ram(at, step)) {
+        if (!board_is_memory(at, step)) {
             cmd_printf("0x%lx is no memory\n", at);
             break;
         }

@@ -17,7 +17,7 @@ constexpr int freed_byte = 0xCC;
 
 bool IS_PTR_VALID(const void *pointer)
 {
-    return pointer && board_is_ram(bus_address(pointer));
+    return pointer && board_is_memory(bus_address(pointer));
 }
 
 void check_rows(const icebuf &icebuf)

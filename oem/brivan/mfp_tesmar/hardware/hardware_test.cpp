@@ -32,7 +32,6 @@ class Board : public board_test {};
 
 TEST_F(Board, believes_the_boot_loader_but_for_one_clock)
 {
-    constexpr std::uint32_t boot_bus_mhz = 0xFF200004;
     EXPECT_EQ(bus_read32(boot_bus_mhz), 200);
     EXPECT_EQ(hwconfig_bus_mhz(), 198);
     bus_write32(boot_bus_mhz, 150);

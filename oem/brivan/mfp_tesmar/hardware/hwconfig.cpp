@@ -5,13 +5,6 @@
 
 namespace {
 
-// Where the boot loader leaves its results.
-enum boot_word : std::uint32_t {
-    boot_bus_mhz = 0xFF200004,
-    boot_cpu_mhz = 0xFF200008,
-    boot_ddr_size = 0xFF20000C,
-};
-
 constexpr std::uint32_t chip_id = 0xFD000000;
 constexpr std::uint32_t bus_clock_register = 0xFD030000;
 constexpr std::uint32_t video_clock_register = 0xF9808100;
@@ -94,7 +87,7 @@ std::uint32_t hwconfig_cached_end()
 int hwconfig_is_cached_addr(std::uint32_t address)
 {
     // The program's image lies below RAM and the threads' stacks above it. They are cached like it.
-    bool on_stack = address >= hwconfig_ddr_base() + found.ddr_size && board_is_ram(address);
+    bool on_stack = address >= hwconfig_ddr_base() + found.ddr_size && board_is_memory(address);
     return address < hwconfig_cached_end() || on_stack;
 }
 
