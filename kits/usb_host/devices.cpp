@@ -18,7 +18,7 @@ constexpr unsigned stack_size = 16384, priority = 14;
 
 enum port_event : std::uint32_t { attached, detached, woken };
 
-constexpr std::uint8_t from_device = 0x80, to_device = 0;
+constexpr std::uint8_t to_device = 0;  // a bmRequestType
 constexpr std::uint8_t get_descriptor = 6, set_configuration = 9;
 constexpr std::uint8_t device_type = 1, configuration_type = 2;
 
@@ -44,7 +44,8 @@ struct {
 void report(port_event event)
 {
     usb_host_interrupt([event] {
-        host.changes_waiting += event != woken;
+        if (event != woken)
+            ++host.changes_waiting;
         tx_queue_send(host.events, &event, TX_NO_WAIT);
     });
 }
@@ -60,16 +61,11 @@ void report_change(bool is_there)
 // Fills `descriptor`, whose size says how much to read. Returns false if the device sends less.
 bool read_descriptor(std::uint8_t type, std::vector<std::uint8_t> &descriptor)
 {
-    constexpr std::uint8_t index = 0, language = 0;
-    machine::usb_setup_packet setup{from_device,
-                                    get_descriptor,
-                                    index,
-                                    type,
-                                    language,
-                                    language,
-                                    static_cast<std::uint8_t>(descriptor.size()),
-                                    static_cast<std::uint8_t>(descriptor.size() >> 8)};
-    return usb_host_control(setup, descriptor.data()) == static_cast<int>(descriptor.size());
+    constexpr std::uint16_t language = 0;
+    const auto type_and_index = static_cast<std::uint16_t>(type << 8);  // index 0
+    const auto size = static_cast<std::uint16_t>(descriptor.size());
+    return usb_host_control(usb_host_from_device, get_descriptor, type_and_index, language, size,
+                            descriptor.data()) == size;
 }
 
 std::unique_ptr<rtu_device> enumerate()
@@ -104,8 +100,9 @@ void handle(port_event event)
     }
     if (rtu_device *gone = std::exchange(host.current, nullptr))
         tell_of_departure(*gone);
+    --host.changes_waiting;
     // What has come may have gone meanwhile.
-    if (--host.changes_waiting > 0 || event == detached)
+    if (host.changes_waiting > 0 || event == detached)
         return;
     std::unique_ptr<rtu_device> device = enumerate();
     if (!device)
@@ -135,8 +132,11 @@ const std::uint8_t *find_descriptor(const rtu_config_descriptor *config, const s
 {
     const std::uint8_t *end = reinterpret_cast<const std::uint8_t *>(config) + config->wTotalLength;
     for (at += at[0]; at + 2 <= end && at[0] >= 2 && at + at[0] <= end; at += at[0]) {
-        if (at[1] == kind.type && at[0] >= kind.size && index-- == 0)
-            return at;
+        if (at[1] == kind.type && at[0] >= kind.size) {
+            if (index == 0)
+                return at;
+            --index;
+        }
         if (kind.type == endpoint_kind.type && at[1] == interface_kind.type)
             break;
     }
@@ -233,9 +233,9 @@ rtu_get_endpoint_descriptor(const rtu_interface_descriptor *interface, unsigned 
 
 rtu_direction rtu_endpoint_direction(const rtu_endpoint_descriptor *endpoint)
 {
-    return rtu_endpoint_type(endpoint) == 0    ? RTU_CONTROL
-           : endpoint->bEndpointAddress & 0x80 ? RTU_IN
-                                               : RTU_OUT;
+    if (rtu_endpoint_type(endpoint) == RTU_TYPE_CONTROL)
+        return RTU_CONTROL;
+    return endpoint->bEndpointAddress & usb_host_from_device ? RTU_IN : RTU_OUT;
 }
 
 std::uint8_t rtu_endpoint_type(const rtu_endpoint_descriptor *endpoint)
@@ -249,8 +249,8 @@ int rtu_claim_interface(rtu_device *device, const rtu_config_descriptor *config,
     if (!device->is_there)
         return RTU_ERROR_DISCONNECTED;
     if (!device->is_configured) {
-        int result =
-            usb_host_control({to_device, set_configuration, config->bConfigurationValue}, nullptr);
+        int result = usb_host_control(to_device, set_configuration, config->bConfigurationValue, 0,
+                                      0, nullptr);
         if (result < 0)
             return result;
         device->is_configured = true;

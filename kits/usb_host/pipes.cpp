@@ -16,6 +16,7 @@ namespace {
 constexpr std::uint32_t setup_time_limit = 5 * TX_TICKS_PER_SECOND;
 constexpr std::uint16_t most_setup_data = 4096;
 constexpr unsigned own_queue_depth = 20;
+constexpr std::uint32_t wait_slice_ms = 1000;  // RTUIOWait() has no limit, and waits again
 
 machine::usb_host_port &port()
 {
@@ -95,22 +96,26 @@ int usb_host_error(machine::usb_status status)
 
 // --- control transfers
 
-int usb_host_control(const machine::usb_setup_packet &setup, void *data)
+int usb_host_control(std::uint8_t bmRequestType, std::uint8_t bRequest, std::uint16_t wValue,
+                     std::uint16_t wIndex, std::uint16_t wLength, void *data)
 {
-    std::size_t length = setup[6] | setup[7] << 8;
-    bool is_in = setup[0] & 0x80;
+    auto low = [](std::uint16_t word) { return static_cast<std::uint8_t>(word); };
+    auto high = [](std::uint16_t word) { return static_cast<std::uint8_t>(word >> 8); };
+    const machine::usb_setup_packet setup{bmRequestType, bRequest,     low(wValue),  high(wValue),
+                                          low(wIndex),   high(wIndex), low(wLength), high(wLength)};
+    const bool is_in = bmRequestType & usb_host_from_device;
     tx_semaphore ended;
     tx_semaphore_create(ended, "usb_setup", 0);
     int outcome = RTU_ERROR_TIMEOUT;
 
-    machine::usb_transfer transfer{.endpoint = {0, is_in}, .setup = setup, .wanted = length};
-    if (!is_in && length > 0)
+    machine::usb_transfer transfer{.endpoint = {0, is_in}, .setup = setup, .wanted = wLength};
+    if (!is_in && wLength > 0)
         transfer.data.assign(static_cast<std::uint8_t *>(data),
-                             static_cast<std::uint8_t *>(data) + length);
-    transfer.done = [&, is_in](const machine::usb_result &result) {
+                             static_cast<std::uint8_t *>(data) + wLength);
+    transfer.done = [&](const machine::usb_result &result) {
         outcome = usb_host_error(result.status);
         if (outcome == 0)
-            outcome = static_cast<int>(is_in ? result.data.size() : length);
+            outcome = static_cast<int>(is_in ? result.data.size() : wLength);
         std::ranges::copy(result.data, static_cast<std::uint8_t *>(data));
         usb_host_interrupt([&] { tx_semaphore_put(ended); });
     };
@@ -128,11 +133,7 @@ int RTUSendSetup(rtu_pipe *pipe, std::uint8_t bmRequestType, std::uint8_t bReque
         return RTU_ERROR_INVALID_PIPE;
     if (!pipe->device->is_there)
         return RTU_ERROR_DISCONNECTED;
-    auto low = [](std::uint16_t word) { return static_cast<std::uint8_t>(word); };
-    auto high = [](std::uint16_t word) { return static_cast<std::uint8_t>(word >> 8); };
-    return usb_host_control({bmRequestType, bRequest, low(wValue), high(wValue), low(wIndex),
-                             high(wIndex), low(wLength), high(wLength)},
-                            data);
+    return usb_host_control(bmRequestType, bRequest, wValue, wIndex, wLength, data);
 }
 
 // --- pipes
@@ -210,10 +211,11 @@ int RTUStartIO(rtu_pipe *pipe, void *buffer, std::uint32_t length, void *)
 
 int RTUIOWait(rtu_pipe *pipe, void **data)
 {
-    int result;
-    while ((result = RTUIOWaitTimed(pipe, data, 1000)) == RTU_ERROR_TIMEOUT) {
+    for (;;) {
+        int result = RTUIOWaitTimed(pipe, data, wait_slice_ms);
+        if (result != RTU_ERROR_TIMEOUT)
+            return result;
     }
-    return result;
 }
 
 int RTUIOWaitTimed(rtu_pipe *pipe, void **data, std::uint32_t time_limit_ms)

@@ -75,7 +75,9 @@ rtu_get_endpoint_descriptor(const rtu_interface_descriptor *interface, unsigned 
 
 enum rtu_direction : std::uint8_t { RTU_CONTROL, RTU_OUT, RTU_IN };
 rtu_direction rtu_endpoint_direction(const rtu_endpoint_descriptor *endpoint);
-// The transfer type, bits 0 and 1 of `bmAttributes`: 0 for control, 2 for bulk.
+// The transfer types that the stack carries.
+enum rtu_transfer_type : std::uint8_t { RTU_TYPE_CONTROL = 0, RTU_TYPE_BULK = 2 };
+// The transfer type: bits 0 and 1 of `bmAttributes`.
 std::uint8_t rtu_endpoint_type(const rtu_endpoint_descriptor *endpoint);
 
 // Selects the configuration, if the device has none yet; `interface` is ignored. `callback` is

@@ -21,10 +21,12 @@ struct rtu_device {
 // Runs `service` as an interrupt of the host controller, in which threads may be woken.
 void usb_host_interrupt(std::function<void()> service);
 
-// A control transfer with the only device. `setup` holds the bytes on the wire: bmRequestType,
-// bRequest, then wValue, wIndex and wLength, low bytes first. Returns the bytes transferred or an
-// error.
-int usb_host_control(const machine::usb_setup_packet &setup, void *data);
+// Set in bmRequestType and in an endpoint's address when the data goes to the host.
+constexpr std::uint8_t usb_host_from_device = 0x80;
+
+// A control transfer with the only device. Returns the bytes transferred or an error.
+int usb_host_control(std::uint8_t bmRequestType, std::uint8_t bRequest, std::uint16_t wValue,
+                     std::uint16_t wIndex, std::uint16_t wLength, void *data);
 
 // The error for the end of a transfer; 0 when it is done.
 int usb_host_error(machine::usb_status status);

@@ -1,7 +1,9 @@
 #include "kits/usb_host/usb_host.h"
 
-#include <cstring>
+#include <array>
+#include <bit>
 #include <string>
+#include <vector>
 
 #include "kits/board/bus.h"
 #include "machine/usb/host_port_fixture.h"
@@ -11,6 +13,7 @@ namespace {
 
 constexpr std::uint32_t capability_base = 0xFC001100;  // of the board's host port
 constexpr unsigned host_interrupt = 5;
+constexpr std::uint16_t vendor = 0x1234;
 constexpr machine::usb_endpoint bulk_in{.number = 1, .is_in = true};  // of the echo_module
 
 rtu_device *found;
@@ -41,7 +44,7 @@ protected:
         return rtu_open_pipe(found, rtu_get_endpoint_descriptor(interface, endpoint), max_pending);
     }
 
-    echo_module module;
+    echo_module module{vendor};
     const rtu_config_descriptor *config = nullptr;
     const rtu_interface_descriptor *interface = nullptr;
     char buffer[64] = {};
@@ -50,13 +53,28 @@ protected:
 
 TEST_F(UsbHost, reads_the_descriptors)
 {
-    EXPECT_EQ(rtu_get_device_descriptor(found)->idVendor, 0x1234);
+    EXPECT_EQ(rtu_get_device_descriptor(found)->idVendor, vendor);
     ASSERT_TRUE(interface);
     EXPECT_EQ(interface->bNumEndpoints, 2);
     EXPECT_FALSE(rtu_get_interface_descriptor(config, 1));
     EXPECT_EQ(rtu_endpoint_direction(rtu_get_endpoint_descriptor(interface, 0)), RTU_IN);
     EXPECT_EQ(rtu_endpoint_direction(rtu_get_endpoint_descriptor(interface, 1)), RTU_OUT);
     EXPECT_FALSE(rtu_get_endpoint_descriptor(interface, 2));
+}
+
+// A configuration descriptor alone, whatever it claims for the whole configuration.
+std::vector<std::uint8_t> configuration(std::uint16_t total_length)
+{
+    const rtu_config_descriptor descriptor{.bLength = sizeof descriptor,
+                                           .bDescriptorType = 2,
+                                           .wTotalLength = total_length,
+                                           .bNumInterfaces = 1,
+                                           .bConfigurationValue = 1,
+                                           .iConfiguration = 0,
+                                           .bmAttributes = 0x80,
+                                           .bMaxPower = 50};
+    const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof descriptor>>(descriptor);
+    return {bytes.begin(), bytes.end()};
 }
 
 // Each read of the configuration gets the next answer; the last one stays.
@@ -75,14 +93,16 @@ struct odd_module : echo_module {
 
 TEST_F(UsbHost, reads_no_descriptor_beyond_its_end)
 {
-    // An interface descriptor of two bytes follows.
-    odd_module cut{{{9, 2, 11, 0, 1, 1, 0, 0x80, 50, 2, 4}}};
+    constexpr std::uint16_t alone = sizeof(rtu_config_descriptor);
+    // An interface descriptor of two bytes follows: its length and its type.
+    std::vector<std::uint8_t> with_cut_interface = configuration(alone + 2);
+    with_cut_interface.insert(with_cut_interface.end(), {2, 4});
+    odd_module cut{{with_cut_interface}};
     board.usb_host().plug(cut);
     ASSERT_TRUE(board.wait_until([] { return arrivals == 2; }));
     EXPECT_FALSE(rtu_get_interface_descriptor(rtu_get_config_descriptor(found, 0), 0));
 
-    // The second answer claims 1,024 bytes in all, where the first had 9.
-    odd_module grown{{{9, 2, 9, 0, 1, 1, 0, 0x80, 50}, {9, 2, 0, 4, 1, 1, 0, 0x80, 50}}};
+    odd_module grown{{configuration(alone), configuration(1024)}};
     board.usb_host().plug(grown);
     board.run_for(1s);
     EXPECT_EQ(grown.reads, 2);
@@ -108,11 +128,11 @@ TEST_F(UsbHost, carries_transfers_both_ways)
     EXPECT_EQ(RTUIOWait(out, &ended), 5);
     EXPECT_THAT(module.taken, testing::ElementsAre("world"));
 
-    constexpr std::uint8_t vendor_in = 0xC0, known_request = 5, unknown_request = 6;
+    constexpr std::uint8_t vendor_in = 0xC0, unknown_request = echo_module::known_request + 1;
     std::uint8_t answer[2];
     rtu_pipe *control = rtu_open_pipe(found, nullptr, 1);
-    EXPECT_EQ(RTUSendSetup(control, vendor_in, known_request, 0, 0, 2, answer), 2);
-    EXPECT_EQ(answer[0], 0xCA);
+    EXPECT_EQ(RTUSendSetup(control, vendor_in, echo_module::known_request, 0, 0, 2, answer), 2);
+    EXPECT_THAT(answer, testing::ElementsAreArray(echo_module::known_answer));
     EXPECT_EQ(RTUSendSetup(control, vendor_in, unknown_request, 0, 0, 2, answer),
               RTU_ERROR_STALLED);
 }

@@ -43,7 +43,7 @@ constexpr std::uint32_t cpu_mhz = 400;
 constexpr microseconds reset_delay = 10us;
 
 // The file with a chip's content; empty without a folder.
-std::string image(const std::string &folder, const char *name)
+std::string state_file(const std::string &folder, const char *name)
 {
     return folder.empty() ? folder : folder + "/" + name;
 }
@@ -52,16 +52,16 @@ std::string image(const std::string &folder, const char *name)
 
 board::board(const std::string &state_folder, stored_bytes::keep what)
     : on_chip_memory_(on_chip_size),
-      eeprom_cells_{eeprom::size, image(state_folder, "eeprom.bin"), what},
-      flash_cells_{spi_flash::size, image(state_folder, "flash.bin"), what},
+      eeprom_cells_{eeprom::size, state_file(state_folder, "eeprom.bin"), what},
+      flash_cells_{spi_flash::size, state_file(state_folder, "flash.bin"), what},
       // The first block has the watchdog.
       timers_{timer_block{four_interrupts(20), [this] { reset_.after(reset_delay); }},
               timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}},
-      cartridge_cells_{cartridge::size, image(state_folder, "cartridge.bin"), what},
-      panel_cells_{panel_controller::firmware_size, image(state_folder, "panel.bin"), what},
+      cartridge_cells_{cartridge::size, state_file(state_folder, "cartridge.bin"), what},
+      panel_cells_{panel_controller::firmware_size, state_file(state_folder, "panel.bin"), what},
       person_{std::make_unique<printer_operator>()}
 {
-    place_memory();
+    place_on_chip_memory();
 
     plain_blocks_.reserve(plain_blocks().size());
     for (const plain_block &block : plain_blocks())
@@ -97,6 +97,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     attach(0xF8180000, scan_coprocessor::window_size, scan_coprocessor_);
 
     connect_engine();
+    add_cable_verbs(*person_, ethernet_, usb_host_);
     connect_scanner();
     connect_usb_host();
     connect_panel();
@@ -119,7 +120,6 @@ void board::connect_engine()
     });
     i2c_.connect(engine_->cartridge_chip());
     add_engine_verbs(*person_, *engine_);
-    add_cable_verbs(*person_, ethernet_, usb_host_);
 }
 
 void board::connect_scanner()
@@ -155,7 +155,7 @@ void board::connect_panel()
     add_panel_verbs(*person_, *panel_, engine_->path());
 }
 
-void board::place_memory()
+void board::place_on_chip_memory()
 {
     auto put = [&](std::uint32_t offset, std::uint32_t word) {
         std::memcpy(&on_chip_memory_[offset], &word, sizeof word);

@@ -93,7 +93,7 @@ private:
     interrupt_line interrupt(unsigned number) { return {low_power_, number}; }
     std::vector<interrupt_line> controller_inputs();
     std::array<interrupt_line, 4> four_interrupts(unsigned first);
-    void place_memory();
+    void place_on_chip_memory();
     void connect_engine();
     void connect_scanner();
     void connect_usb_host();

@@ -18,8 +18,10 @@ struct block {
     std::uint32_t base = 0;
     std::uint32_t size = 0;
     device *registers = nullptr;
-    std::byte *bytes = nullptr;
-    bool writable = false;
+    const std::byte *bytes = nullptr;
+    std::byte *writable_bytes = nullptr;  // the same bytes; null for read-only memory
+
+    bool is_writable() const { return registers || writable_bytes; }
 };
 
 struct {
@@ -50,8 +52,12 @@ block *find_block(std::uint32_t address, unsigned bytes)
 std::uint32_t read_block(const block &where, std::uint32_t address, unsigned bytes)
 {
     std::uint32_t offset = address - where.base;
-    if (where.registers)
-        return where.registers->read(offset & ~3u) >> (offset % 4 * 8) & (~0u >> (32 - bytes * 8));
+    if (where.registers) {
+        std::uint32_t word = where.registers->read(offset & ~3u);
+        unsigned shift = offset % 4 * 8;
+        std::uint32_t mask = ~0u >> (32 - bytes * 8);
+        return (word >> shift) & mask;
+    }
     std::uint32_t value = 0;
     std::memcpy(&value, where.bytes + offset, bytes);
     return value;
@@ -63,7 +69,7 @@ void write_block(const block &where, std::uint32_t address, std::uint32_t value,
     if (where.registers)
         where.registers->write(offset & ~3u, value);
     else
-        std::memcpy(where.bytes + offset, &value, bytes);
+        std::memcpy(where.writable_bytes + offset, &value, bytes);
 }
 
 std::byte *memory_at(std::uint32_t address)
@@ -87,7 +93,7 @@ void attach_block(const block &added)
 
 void attach(std::uint32_t base, std::uint32_t size, device &registers)
 {
-    attach_block({.base = base, .size = size, .registers = &registers, .writable = true});
+    attach_block({.base = base, .size = size, .registers = &registers});
 }
 
 void attach_memory(std::uint32_t base, std::span<std::byte> bytes)
@@ -95,15 +101,13 @@ void attach_memory(std::uint32_t base, std::span<std::byte> bytes)
     attach_block({.base = base,
                   .size = static_cast<std::uint32_t>(bytes.size()),
                   .bytes = bytes.data(),
-                  .writable = true});
+                  .writable_bytes = bytes.data()});
 }
 
 void attach_read_only_memory(std::uint32_t base, std::span<const std::byte> bytes)
 {
-    attach_block({.base = base,
-                  .size = static_cast<std::uint32_t>(bytes.size()),
-                  .bytes = const_cast<std::byte *>(bytes.data()),
-                  .writable = false});
+    attach_block(
+        {.base = base, .size = static_cast<std::uint32_t>(bytes.size()), .bytes = bytes.data()});
 }
 
 std::uint32_t read_bus(std::uint32_t address, unsigned bytes)
@@ -119,7 +123,7 @@ void write_bus(std::uint32_t address, std::uint32_t value, unsigned bytes)
 {
     step(register_access);
     block *where = find_block(address, bytes);
-    if (!where || !where->writable)
+    if (!where || !where->is_writable())
         raise_data_abort(address);
     write_block(*where, address, value, bytes);
 }
@@ -145,7 +149,7 @@ bool device_write(const char *device_name, std::uint32_t address, std::uint32_t 
         std::memcpy(memory_at(address), &value, bytes);
         return true;
     }
-    if (block *where = find_block(address, bytes); where && where->writable) {
+    if (block *where = find_block(address, bytes); where && where->is_writable()) {
         write_block(*where, address, value, bytes);
         return true;
     }

@@ -8,7 +8,6 @@
 #include <boost/context/detail/fcontext.hpp>
 
 #include "machine/core/core.h"
-
 #include "machine/core/sanitizer.h"
 
 #if defined(MACHINE_ADDRESS_SANITIZER)
@@ -95,7 +94,8 @@ void context::arrive(const transfer &from)
 #if defined(MACHINE_ADDRESS_SANITIZER)
     __sanitizer_finish_switch_fiber(sanitizer_stack_, nullptr, nullptr);
 #endif
-    static_cast<context *>(from.raw.data)->position_ = from.raw.fctx;
+    context &previous = *static_cast<context *>(from.raw.data);
+    previous.position_ = from.raw.fctx;
     position_ = nullptr;
     frame_ = nullptr;
     restore_irq_mask(irq_masked_);

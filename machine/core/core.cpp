@@ -194,7 +194,9 @@ nanoseconds take_uncharged_time()
 
 }  // namespace
 
-std::atomic<unsigned> steps_taken = 0;  // for the watch in faults.cpp
+// For the watch in faults.cpp. Only the core's host thread writes it, so step() needs no atomic
+// addition.
+std::atomic<unsigned> steps_taken = 0;
 
 void step(nanoseconds time)
 {
@@ -208,8 +210,10 @@ void step(nanoseconds time)
 void spin(nanoseconds time)
 {
     nanoseconds end = board_clock.now + time;
-    while (board_clock.now < end)
-        step(std::min(end, std::max(board_clock.next, board_clock.now)) - board_clock.now);
+    while (board_clock.now < end) {
+        nanoseconds next_stop = std::clamp(board_clock.next, board_clock.now, end);
+        step(next_stop - board_clock.now);
+    }
 }
 
 void compute(nanoseconds time)

@@ -6,10 +6,13 @@
 
 #include "machine/usb/host_port.h"
 
-// What arrives on OUT endpoint 2 is kept; say() sends on IN endpoint 1. The only request of its
-// own, 5, answers with two bytes.
+// What arrives on OUT endpoint 2 is kept; say() sends on IN endpoint 1.
 class echo_module : public machine::usb_module {
 public:
+    // The only request of its own, and the answer to it.
+    static constexpr std::uint8_t known_request = 5;
+    static constexpr std::uint8_t known_answer[] = {0xCA, 0xFE};
+
     explicit echo_module(std::uint16_t vendor = 0x1234, std::uint16_t product = 0x5678)
     {
         // idVendor and idProduct.
@@ -33,9 +36,11 @@ public:
     machine::usb_result control(const machine::usb_setup_packet &setup,
                                 std::span<const std::uint8_t>) override
     {
-        if (setup[1] != 5)
+        if (setup[1] != known_request)
             return {machine::usb_status::stalled, 0};
-        return {machine::usb_status::done, 2, {0xCA, 0xFE}};
+        return {machine::usb_status::done,
+                std::size(known_answer),
+                {std::begin(known_answer), std::end(known_answer)}};
     }
     bool take(unsigned, std::span<const std::uint8_t> transfer) override
     {

@@ -43,7 +43,6 @@ constexpr std::uintptr_t remote_wakeup = 3, stop_thread = 0xDEAD;
 constexpr unsigned queue_depth = 20;
 constexpr std::uint32_t check_period_ms = 1000;
 constexpr unsigned max_pipes = 5;
-constexpr std::uint8_t bulk = 2;  // a transfer type
 // The request that lets the module wake the host.
 constexpr std::uint8_t to_device = 0, set_feature = 3;
 constexpr std::uint16_t feature_remote_wakeup = 1;
@@ -190,7 +189,8 @@ bool open_pipes(RTUWlanW5J6Data &card, rtu_device *device,
     card.pipes[0] = rtu_open_pipe(device, nullptr, 1);
     unsigned number = 1;
     for (const wlan_pipe_plan &plan : card.transport->pipes) {
-        auto *endpoint = RTUFindEndpointByEPAddr(interface, bulk, plan.direction, plan.endpoint);
+        auto *endpoint =
+            RTUFindEndpointByEPAddr(interface, RTU_TYPE_BULK, plan.direction, plan.endpoint);
         if (!endpoint)
             return false;
         card.pipes[number] = rtu_open_pipe(device, endpoint, plan.max_pending);

@@ -56,8 +56,10 @@ int stream_socket::listen(int backlog)
     backlog_ = static_cast<std::size_t>(std::max(backlog, 1));
     if (phase_ == phase::listening)
         return 0;
-    if (int result = pcb_ ? 0 : bind({}); result < 0)
-        return result;
+    if (!pcb_) {
+        if (int result = bind({}); result < 0)
+            return result;
+    }
 
     // With the option, lwIP would refuse a second listener even on another interface.
     ip_reset_option(pcb_, SOF_REUSEADDR);
@@ -121,8 +123,10 @@ int stream_socket::connect(const tm_sockaddr &address)
         return -TM_EAFNOSUPPORT;
     if (!route_to(address, device))
         return -TM_ENETUNREACH;
-    if (int result = pcb_ ? 0 : bind({}); result < 0)
-        return result;
+    if (!pcb_) {
+        if (int result = bind({}); result < 0)
+            return result;
+    }
 
     make_room_for_connection();
     ip_addr_t peer = to_lwip(address);
@@ -309,8 +313,11 @@ int stream_socket::shutdown(tm_shutdown how)
         read_shut_ = true;
         drop_read_bytes(unread_);
     }
-    if (how != TM_SHUT_RD && !std::exchange(write_shut_, true) && pcb_)
-        tcp_shutdown(pcb_, false, true);
+    if (how != TM_SHUT_RD && !write_shut_) {
+        write_shut_ = true;
+        if (pcb_)
+            tcp_shutdown(pcb_, false, true);
+    }
     report(*this, 0);
     return 0;
 }

@@ -6,7 +6,8 @@
 namespace tcpip {
 namespace {
 
-// Removes the longest idle one of a kind if a further one would exceed the limit.
+// Ends the longest idle connections of a kind until a further one is within the limit. `list` is
+// lwIP's own pointer to the first connection, which changes when that one ends.
 void make_room(tcp_pcb *const &list, bool (*is_of_kind)(const tcp_pcb &))
 {
     for (;;) {
@@ -64,7 +65,8 @@ bool admit_client(const tm_sockaddr &own, const tm_sockaddr &peer)
 bool is_ambiguous(u32_t sequence, const tcp_pcb &connection)
 {
     constexpr u32_t half_range = 0x80000000, margin = 2 * TCP_WND;
-    return sequence - connection.rcv_nxt - (half_range - margin) <= 2 * margin;
+    u32_t distance = sequence - connection.rcv_nxt;
+    return distance >= half_range - margin && distance <= half_range + margin;
 }
 
 // Returns whether it has consumed the packet.

@@ -16,7 +16,7 @@ struct tm_interface {
     std::string name;
     std::uintptr_t word = 0;            // the user's: see tcpip_set_interface_word()
     std::string fqdn;                   // the name for the DHCP clients to send; may be empty
-    std::uint32_t removed_address = 0;  // connections may still wait for it
+    std::uint32_t removed_address = 0;  // its connections are kept in case it comes back
     bool has_link_local_route = false;  // for the route table only
     bool has_ipv6_default_route = false;
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <utility>
 
 #include "common/base/bytes/byte_writer.h"
 #include "kits/kernel/kernel.h"
@@ -34,15 +33,18 @@ struct {
     std::uint16_t next_identifier = 0;
 } ping;
 
+// `tick` is the current time. The callers ask the kernel for it before they use a session, because
+// another thread may run in that call and close the session.
 void send_request(std::uint16_t identifier, session &pinging, std::uint32_t tick)
 {
+    ++pinging.statistics.sent;
     std::array<std::uint8_t, sizeof(icmp_echo_hdr) + data_size> request{};
     byte_writer out{request};
     out.u8(ICMP_ECHO);
     out.u8(0);
     byte_writer checksum = out.reserve(2);
     out.be16(identifier);
-    out.be16(static_cast<std::uint16_t>(++pinging.statistics.sent));
+    out.be16(static_cast<std::uint16_t>(pinging.statistics.sent));
     checksum.le16(inet_chksum(request.data(), request.size()));
 
     pinging.sent_tick = tick;
@@ -64,7 +66,8 @@ void count_reply(std::uint16_t identifier)
     times.min_ms = times.received == 0 ? times.last_ms : std::min(times.min_ms, times.last_ms);
     times.max_ms = std::max(times.max_ms, times.last_ms);
     pinging.total_ms += times.last_ms;
-    times.average_ms = static_cast<std::uint32_t>(pinging.total_ms / ++times.received);
+    ++times.received;
+    times.average_ms = static_cast<std::uint32_t>(pinging.total_ms / times.received);
     if (pinging.callback)
         pinging.callback(tm_ping_statistics{times});  // a copy, since it may close the session
 }
@@ -80,10 +83,11 @@ u8_t look_for_reply(void *, raw_pcb *, pbuf *packet, const ip_addr_t *source)
     if (reply.type != ICMP_ER || found == ping.sessions.end())
         return false;
     session &pinging = found->second;
-    if (ip_addr_cmp(source, &pinging.host) &&
-        lwip_ntohs(reply.seqno) == static_cast<std::uint16_t>(pinging.statistics.sent) &&
-        std::exchange(pinging.awaits_reply, false))
+    if (pinging.awaits_reply && ip_addr_cmp(source, &pinging.host) &&
+        lwip_ntohs(reply.seqno) == static_cast<std::uint16_t>(pinging.statistics.sent)) {
+        pinging.awaits_reply = false;
         tcpip::when_settling(std::bind_front(count_reply, found->first));
+    }
     return false;
 }
 
@@ -103,8 +107,10 @@ void tcpip::send_due_pings()
 int tfPingOpenStart(const char *host, tm_ping_callback callback)
 {
     tm_sockaddr address{.ipv4 = inet_addr_or_zero(host)};
-    if (int error = address.ipv4 != 0 ? TM_ENOERROR : tfDnsGetHostByName(host, &address.ipv4))
-        return tcpip::fail_call(error);
+    if (address.ipv4 == 0) {
+        if (int error = tfDnsGetHostByName(host, &address.ipv4))
+            return tcpip::fail_call(error);
+    }
     if (!tcpip::route_to(address))
         return tcpip::fail_call(TM_ENETUNREACH);
     if (!ping.pcb) {
@@ -115,8 +121,8 @@ int tfPingOpenStart(const char *host, tm_ping_callback callback)
     tcpip::settle_on_return settle;
     std::uint32_t tick = tx_time_get();
     std::uint16_t identifier = ping.next_identifier++;
-    session &started =
-        ping.sessions[identifier] = {.host = tcpip::to_lwip(address), .callback = callback};
+    session &started = ping.sessions[identifier];
+    started = {.host = tcpip::to_lwip(address), .callback = callback};
     send_request(identifier, started, tick);
     return identifier;
 }

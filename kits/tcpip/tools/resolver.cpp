@@ -50,7 +50,7 @@ std::vector<std::uint8_t> write_query(const question &asked)
     out.be16(asked.id);
     out.be16(recursion_desired);
     out.be16(1);  // questions
-    out.fill(6);  // no records
+    out.fill(6);  // three counts of records: none
     out.bytes({name, static_cast<std::size_t>(name_size)});
     out.be16(asked.type);
     out.be16(ns_c_in);
