@@ -48,7 +48,7 @@ void cpu_set_irq_masked(bool masked)
 
 void cpu_relax()
 {
-    machine::compute(relax_time);
+    machine::charge_computation(relax_time);
 }
 
 void cpu_spin(std::uint32_t cycles)

@@ -42,7 +42,7 @@ struct {
     nanoseconds board{0};
 } wall;
 
-// The three clocks when compute() last charged the host's processor time to the board.
+// The three clocks when charge_computation() last charged the host's processor time to the board.
 struct {
     steady_clock::time_point wall;
     nanoseconds processor{0};
@@ -216,7 +216,7 @@ void spin(nanoseconds time)
     }
 }
 
-void compute(nanoseconds time)
+void charge_computation(nanoseconds time)
 {
     if (wall.chosen == pace::wall)
         spin(take_uncharged_time());

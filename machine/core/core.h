@@ -19,7 +19,7 @@ void step(nanoseconds time);
 void spin(nanoseconds time);
 // Like step(), after a piece of a long computation. At wall pace the board's clock also advances by
 // the processor time that the host has really used, so that ticks and time-outs go on meanwhile.
-void compute(nanoseconds time);
+void charge_computation(nanoseconds time);
 
 bool irq_masked();
 // Sets the mask; when that lifts it, a waiting interrupt is taken at once.
@@ -56,6 +56,9 @@ void catch_host_faults();
 // Nothing answers at this bus address.
 [[noreturn]] void raise_data_abort(std::uint32_t address);
 
+// The program's exit status when the host can't give the board its memory.
+constexpr int no_memory_status = 2;
+
 // Called whenever firmware stops for good; returns when the board is to stay as it is.
 void set_halt_action(std::function<void()> action);
 // The running code stops for good. More urgent threads and interrupts go on, if these aren't
@@ -70,7 +73,8 @@ enum class pace {
 };
 void set_pace(pace chosen);
 // At wall pace the board's clock runs this many times as fast as the wall, or slower where the host
-// can't follow. Computations don't get slower by it: see compute(). Only `speed_request` calls it.
+// can't follow. Computations don't get slower by it: see charge_computation(). Only `speed_request`
+// calls it.
 void set_wall_speed(unsigned speed);
 
 // Has the board carry out `action` as if a device had an event. Any host thread may call it.

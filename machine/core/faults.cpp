@@ -14,7 +14,7 @@
 
 namespace machine {
 
-// These two are core.cpp's.
+// Defined in core.cpp.
 const vectors &current_vectors();
 extern std::atomic<unsigned> steps_taken;
 
@@ -74,18 +74,21 @@ void on_signal(int number, siginfo_t *info, void *context)
 void on_long_step_timer(int)
 {
     static unsigned last_steps;
-    static bool told;
+    static bool is_reported;
     unsigned steps = steps_taken.load(std::memory_order_relaxed);
-    if (steps != last_steps || told) {
-        told = told && steps == last_steps;
+    if (steps != last_steps) {
         last_steps = steps;
+        is_reported = false;
         return;
     }
-    told = true;
+    if (is_reported)
+        return;
+    is_reported = true;
     const char *name = running_thread_name();
     for (const char *text : {"\nThe thread \"", name ? name : "(none)",
-                             "\" keeps the core to itself: it passes no interrupt point.\n"})
-        (void)!write(STDERR_FILENO, text, std::strlen(text));
+                             "\" keeps the core to itself: it passes no interrupt point.\n"}) {
+        [[maybe_unused]] ssize_t written = write(STDERR_FILENO, text, std::strlen(text));
+    }
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "machine/core/core.h"
 #include "machine/core/sanitizer.h"
 
 #if defined(MACHINE_ADDRESS_SANITIZER)
@@ -20,9 +21,9 @@
 namespace machine {
 namespace {
 
-constexpr std::size_t page = 4096;
-const std::size_t guard = sysconf(_SC_PAGESIZE);    // ARM64 hosts may have larger pages
-constexpr std::size_t smallest_stack = 512 * 1024;  // the host's libraries need that much
+constexpr std::size_t page_size = 4096;
+const std::size_t guard_size = sysconf(_SC_PAGESIZE);  // ARM64 hosts may have larger pages
+constexpr std::size_t smallest_stack = 512 * 1024;     // the host's libraries need that much
 constexpr std::uintptr_t stacks_end = 0x7FFF8000;
 
 struct range {
@@ -49,12 +50,13 @@ std::byte *map(std::uintptr_t address, std::size_t size, int file)
                        flags | MAP_FIXED_NOREPLACE, file, 0);
     if (place != reinterpret_cast<void *>(address)) {
         std::perror("The board's memory can't be placed");
-        std::exit(2);
+        std::exit(no_memory_status);
     }
     return static_cast<std::byte *>(place);
 }
 
-// The tests have the firmware in a library of its own, above the program.
+// Everything that is loaded below the RAM is part of the image: the program and, in tests, the
+// libraries that hold the firmware and the interpreter.
 int add_to_image(dl_phdr_info *object, std::size_t, void *)
 {
     for (const auto &segment : std::span{object->dlpi_phdr, object->dlpi_phnum}) {
@@ -74,7 +76,7 @@ int make_fill_file()
     std::vector<std::byte> fill(smallest_stack, stack_fill);
     if (file < 0 || write(file, fill.data(), fill.size()) != static_cast<ssize_t>(fill.size())) {
         std::perror("The stacks can't be filled");
-        std::exit(2);
+        std::exit(no_memory_status);
     }
     return file;
 }
@@ -83,11 +85,11 @@ int make_fill_file()
 // the page faults that follow are slow, and the web server starts a thread for each connection.
 void refill(std::span<std::byte> stack)
 {
-    std::array<std::byte, page> unused;
+    std::array<std::byte, page_size> unused;
     unused.fill(stack_fill);
-    for (std::size_t at = 0; at < stack.size(); at += page) {
-        if (std::memcmp(&stack[at], unused.data(), page) != 0)
-            std::memcpy(&stack[at], unused.data(), page);
+    for (std::size_t at = 0; at < stack.size(); at += page_size) {
+        if (std::memcmp(&stack[at], unused.data(), page_size) != 0)
+            std::memcpy(&stack[at], unused.data(), page_size);
     }
 }
 
@@ -97,7 +99,7 @@ void fit_ram(std::uint32_t size)
 {
     dl_iterate_phdr(add_to_image, nullptr);
     memory.ram = {map(ram_base, size, -1), size};
-    memory.next_stack = ram_base + size + guard;
+    memory.next_stack = ram_base + size + guard_size;
     memory.fill_file = make_fill_file();
 #if defined(MACHINE_ADDRESS_SANITIZER)
     __lsan_register_root_region(memory.ram.data(), size);  // the firmware keeps host pointers there
@@ -122,14 +124,14 @@ std::span<std::byte> take_stack(std::size_t size)
     }
     if (memory.next_stack + size > stacks_end) {
         std::fputs("No room for another stack\n", stderr);
-        std::exit(2);
+        std::exit(no_memory_status);
     }
     std::uintptr_t start = memory.next_stack;
     // Pages of the file are copied on write, so an untouched stack costs nothing. A guard page
     // below each stack catches overflows.
     for (std::size_t at = 0; at < size; at += smallest_stack)
         map(start + at, smallest_stack, memory.fill_file);
-    memory.next_stack += size + guard;
+    memory.next_stack += size + guard_size;
     return {reinterpret_cast<std::byte *>(start), size};
 }
 

@@ -1,7 +1,6 @@
 #include "machine/core/speed_request.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 #include "machine/core/core.h"
@@ -46,10 +45,15 @@ void speed_request::set(unsigned speed)
     speed_ = speed;
     const unsigned true_speed = fastest(scope::everything);
     const unsigned lead = std::max(fastest(scope::mechanics) / true_speed, 1u);
-    if (std::exchange(current_speed, true_speed * lead) != true_speed * lead)
-        set_wall_speed(current_speed);
-    if (std::exchange(current_lead, lead) != lead)
+    const unsigned board_speed = true_speed * lead;
+    if (board_speed != current_speed) {
+        current_speed = board_speed;
+        set_wall_speed(board_speed);
+    }
+    if (lead != current_lead) {
+        current_lead = lead;
         set_board_lead(lead);
+    }
 }
 
 unsigned speed_request::fastest(scope hurried)

@@ -15,7 +15,8 @@ constexpr nanoseconds write_time = 3ms;
 // A memory address of one byte gets three bits more from the bus address.
 bool eeprom::has(unsigned address) const
 {
-    return (address ^ bus_address) < (address_bytes_ == 1 ? memory_blocks : 1);
+    unsigned addresses = address_bytes_ == 1 ? memory_blocks : 1;
+    return address >= bus_address && address < bus_address + addresses;
 }
 
 bool eeprom::start(unsigned address, bool reading)
@@ -24,7 +25,7 @@ bool eeprom::start(unsigned address, bool reading)
         return false;
     received_.clear();
     if (!reading) {
-        position_ = address ^ bus_address;  // write() appends the rest
+        position_ = address - bus_address;  // write() appends the rest
         address_bytes_due_ = address_bytes_;
     }
     return true;

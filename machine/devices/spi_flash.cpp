@@ -132,7 +132,8 @@ void spi_flash::program()
         std::size_t at = (address() + i - address_end) % page_size;
         std::byte wanted{received_[i]};
         value[at] = old[at] & wanted;
-        needs_erase |= value[at] != wanted;
+        if (value[at] != wanted)
+            needs_erase = true;
     }
     if (needs_erase)
         report_misuse(device_name, "the page at 0x%06zx was written without an erase", page);

@@ -10,10 +10,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "machine/core/core.h"
+
 namespace machine {
 namespace {
 
-constexpr int failure_status = 2;
 // The chips hold the printer's private key and its password's hash.
 constexpr mode_t owner_only = S_IRUSR | S_IWUSR;
 
@@ -29,27 +30,34 @@ bool write_whole(int file, std::span<const std::byte> data)
     return true;
 }
 
+bool write_erased(int file, std::size_t size)
+{
+    // In pieces: to fill fresh memory takes longer than to write the file.
+    std::array<std::byte, 64 * 1024> erased;
+    erased.fill(erased_byte);
+    while (size > 0) {
+        std::size_t piece = std::min(size, erased.size());
+        if (!write_whole(file, std::span{erased}.first(piece)))
+            return false;
+        size -= piece;
+    }
+    return true;
+}
+
 // The file appears whole or not at all, since the program may be killed meanwhile.
 void make_erased(const std::string &file, std::size_t size)
 {
     std::string unfinished = file + ".new";
-    // In pieces: to fill fresh memory takes longer than to write the file.
-    std::array<std::byte, 64 * 1024> erased;
-    erased.fill(erased_byte);
     std::remove(unfinished.c_str());  // or it might be another user's link to a file elsewhere
     int descriptor = open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, owner_only);
-    bool written = descriptor >= 0;
-    for (std::size_t left = size, piece; written && left > 0; left -= piece) {
-        piece = std::min(left, erased.size());
-        written = write_whole(descriptor, std::span{erased}.first(piece));
-    }
+    bool written = descriptor >= 0 && write_erased(descriptor, size);
     if (descriptor >= 0 && close(descriptor) != 0)
         written = false;
     if (written && std::rename(unfinished.c_str(), file.c_str()) == 0)
         return;
     std::perror(file.c_str());
     std::remove(unfinished.c_str());
-    std::exit(failure_status);
+    std::exit(no_memory_status);
 }
 
 std::span<std::byte> map(std::size_t size, int flags, int file)
@@ -57,7 +65,7 @@ std::span<std::byte> map(std::size_t size, int flags, int file)
     void *place = mmap(nullptr, size, PROT_READ | PROT_WRITE, flags, file, 0);
     if (place == MAP_FAILED) {
         std::perror("A memory chip can't be mapped");
-        std::exit(failure_status);
+        std::exit(no_memory_status);
     }
     return {static_cast<std::byte *>(place), size};
 }
@@ -82,12 +90,12 @@ stored_bytes::stored_bytes(std::size_t size, const std::string &file, keep what)
     struct stat about;
     if (descriptor < 0 || fstat(descriptor, &about) != 0) {
         std::perror(file.c_str());
-        std::exit(failure_status);
+        std::exit(no_memory_status);
     }
     if (static_cast<std::size_t>(about.st_size) != size) {
         std::fprintf(stderr, "%s has %lld bytes, but the chip has %zu\n", file.c_str(),
                      static_cast<long long>(about.st_size), size);
-        std::exit(failure_status);
+        std::exit(no_memory_status);
     }
     if (what == keep::changes && (about.st_mode & ~S_IFMT) != owner_only)
         fchmod(descriptor, owner_only);

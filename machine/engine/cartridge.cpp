@@ -15,7 +15,7 @@ constexpr nanoseconds write_time = 1ms;
 constexpr std::size_t yield_place = 0x0C;
 constexpr std::size_t digest_place = 0x10;
 constexpr std::size_t counters_place = 0x20;
-constexpr std::size_t chip_size = 0x30;
+constexpr std::size_t chip_size = cartridge::size - 1;
 constexpr std::size_t fitted_place = chip_size;
 
 constexpr char model_name[] = "BT-3000";
@@ -24,7 +24,8 @@ constexpr std::uint32_t yield_pages = 3000;
 constexpr cartridge::digest first_digest{0x97, 0xCF, 0xD7, 0xF0, 0x08, 0xF4, 0x88, 0xF1,
                                          0x4C, 0x31, 0xE8, 0x41, 0x4F, 0x68, 0x7F, 0x55};
 
-constexpr std::uint32_t all_toner = yield_pages * 10'000;
+constexpr std::uint32_t toner_units_per_page = 10'000;
+constexpr std::uint32_t all_toner = yield_pages * toner_units_per_page;
 constexpr unsigned low_percent = 10;
 
 void put_number(std::span<std::byte> place, std::uint32_t value)

@@ -18,6 +18,7 @@ const answer done{answer::done};
 const answer wrong_usage{answer::refused};
 
 constexpr std::chrono::seconds quiet_time = 1s;
+constexpr unsigned highest_mm = 1000;  // above the limits of the tray, and safe to convert to dots
 
 template <typename Value>
 struct named {
@@ -94,7 +95,7 @@ std::optional<paper_size> parse_paper(std::string_view text)
     if (cross == text.npos)
         return std::nullopt;
     auto width = parse_count(text.substr(0, cross)), length = parse_count(text.substr(cross + 1));
-    if (!width || !length || *width > 1000 || *length > 1000 ||
+    if (!width || !length || *width > highest_mm || *length > highest_mm ||
         !print_engine::takes(mm(*width, *length)))
         return std::nullopt;
     return mm(*width, *length);

@@ -26,9 +26,12 @@ constexpr double zero_celsius = 273.15;
 void fuser::pass(std::chrono::duration<double> time, bool heater_pin)
 {
     bool too_hot = celsius_ > thermostat_celsius;
-    if (too_hot && heater_pin && !overheated_)
+    if (!heater_pin) {
+        has_complained_ = false;
+    } else if (too_hot && !has_complained_) {
+        has_complained_ = true;
         report_misuse("fuser", "is still heated at %.0f degrees", celsius_);
-    overheated_ = heater_pin && (overheated_ || too_hot);
+    }
 
     bool stuck = fault_ == fault::heater_stuck_on && heats_;
     heats_ = (heater_pin || stuck) && !too_hot && fault_ != fault::heater_dead;

@@ -28,7 +28,7 @@ public:
 private:
     double celsius_ = room_celsius;
     bool heats_ = false;
-    bool overheated_ = false;
+    bool has_complained_ = false;  // since the pin was switched on
     fault fault_ = fault::none;
 };
 

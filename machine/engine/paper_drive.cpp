@@ -27,7 +27,8 @@ constexpr std::uint32_t highest_rate = 4000;
 void paper_drive::set_power(bool on)
 {
     powered_ = on;
-    on_ = on_ && on;
+    if (!on)
+        on_ = false;
 }
 
 unsigned paper_drive::most_steps_in(nanoseconds time) const

@@ -59,7 +59,8 @@ void paper_path::deliver_first()
 {
     moving_sheet &first = sheets_.front();
     if (bin_ && !bin_->take()) {
-        first.stuck_at = --first.lead;  // its end stays under the exit sensor
+        --first.lead;  // its end stays under the exit sensor
+        first.stuck_at = first.lead;
         return;
     }
     sheets_.pop_front();

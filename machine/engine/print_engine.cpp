@@ -1,7 +1,6 @@
 #include "machine/engine/print_engine.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "machine/soc/board_pins.h"
 #include "machine/soc/pwm_blocks.h"
@@ -108,7 +107,9 @@ void print_engine::run_slice()
     laser_.pass(mechanism_clock::slice);
 
     bool solenoid_is_on = pins_.get(pin_pick_solenoid);
-    if (!std::exchange(solenoid_was_on_, solenoid_is_on) && solenoid_is_on && drive_.turns())
+    bool solenoid_pulls_in = solenoid_is_on && !solenoid_was_on_;
+    solenoid_was_on_ = solenoid_is_on;
+    if (solenoid_pulls_in && drive_.turns())
         pick();
     for (unsigned steps = drive_.take_steps(mechanism_clock::slice); steps > 0; --steps)
         step();
@@ -135,8 +136,8 @@ void print_engine::step()
     sense_paper();
     if (video_.is_in_page())
         expose_line();
-    if (!fuser_.fixes_toner() && path_.smear())
-        complain_once(fuser_.is_broken(), "fuser", "is too cold or too hot to fix the toner");
+    if (!fuser_.fixes_toner() && path_.smear() && !fuser_.is_broken())
+        complain_once("fuser", "is too cold or too hot to fix the toner");
 }
 
 void print_engine::sense_paper()
@@ -157,22 +158,27 @@ void print_engine::sense_paper()
 
 void print_engine::expose_line()
 {
-    if (!laser_.scans())
-        return complain_once(laser_.is_broken(), "laser", "doesn't scan during a page");
+    if (!laser_.scans()) {
+        if (!laser_.is_broken())
+            complain_once("laser", "doesn't scan during a page");
+        return;
+    }
     std::optional<video_block::line> line = video_.next_line();
     if (!line)
         return;
     if (!high_voltage_is_on())
-        return complain_once(false, "high voltage", "is off during a page");
+        return complain_once("high voltage", "is off during a page");
     auto toner = developer_.develop(line->dots, line->bits_per_dot, pwm_.duty(developer_pwm_block));
     path_.transfer(line->left, toner, line->count, line->bits_per_dot);
 }
 
-// A part that the operator has broken isn't the firmware's fault.
-void print_engine::complain_once(bool is_broken, const char *device_name, const char *text)
+// For the firmware's faults only, not for those of a part that the operator has broken.
+void print_engine::complain_once(const char *device_name, const char *text)
 {
-    if (!is_broken && !std::exchange(has_complained_, true))
-        report_misuse(device_name, "%s", text);
+    if (has_complained_)
+        return;
+    has_complained_ = true;
+    report_misuse(device_name, "%s", text);
 }
 
 // --- what a person does

@@ -101,7 +101,7 @@ private:
     void step();
     void sense_paper();
     void expose_line();
-    void complain_once(bool is_broken, const char *device_name, const char *text);
+    void complain_once(const char *device_name, const char *text);
     void fit_cartridge(std::optional<cartridge::kind> kind);
     void replace_low_cartridge();
 

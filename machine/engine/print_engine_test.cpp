@@ -8,15 +8,17 @@
 
 namespace {
 
-constexpr std::uint32_t laser = 0xF9251000, timer = 0xF9801000;
-constexpr std::uint32_t pwm = 0xF9804000, pwm_block_size = 0x100;
+constexpr std::uint32_t laser_control = 0xF9251000, timer_control = 0xF9801000;
+constexpr std::uint32_t pwm_enable = 0xF9804000, pwm_blocks = pwm_enable + 0x100,
+                        pwm_block_size = 0x100;
 constexpr std::uint32_t mirror_on = 1, diode_on = 2;
 
-constexpr std::uint32_t drive = 0xF9803000, drive_rate = drive + 0x04, drive_width = drive + 0x0C,
-                        drive_length = drive + 0x10;
-constexpr std::uint32_t video = 0xF9253000, video_left = video + 0x0C, video_top = video + 0x10,
-                        video_width = video + 0x14, video_rows = video + 0x18,
-                        video_toner = video + 0x1C, video_queue = video + 0x800;
+constexpr std::uint32_t drive_control = 0xF9803000, drive_rate = drive_control + 0x04,
+                        drive_width = drive_control + 0x0C, drive_length = drive_control + 0x10;
+constexpr std::uint32_t video_control = 0xF9253000, video_left = video_control + 0x0C,
+                        video_top = video_control + 0x10, video_width = video_control + 0x14,
+                        video_rows = video_control + 0x18, video_toner = video_control + 0x1C,
+                        video_queue = video_control + 0x800;
 
 constexpr std::uint32_t bank_b = 0xF8040000, bank_d = 0xF8042000;
 constexpr std::uint32_t pin_output = 0x04, pin_direction = 0x08;
@@ -58,19 +60,19 @@ protected:
     void print(omitted step)
     {
         double celsius = step == omitted::heat ? too_cold_celsius : fixing_celsius;
-        bus_write32(laser, step == omitted::laser ? mirror_on : mirror_on | diode_on);
+        bus_write32(laser_control, step == omitted::laser ? mirror_on : mirror_on | diode_on);
         set_pin(bank_b, high_voltage_pin, step != omitted::enable_pin);
         for (unsigned block : {charge_block, transfer_block, developer_block})
-            bus_write32(pwm + pwm_block_size * (block + 1),
+            bus_write32(pwm_blocks + pwm_block_size * block,
                         block != developer_block || step != omitted::one_supply);
-        bus_write32(pwm, ~0u);  // enables all blocks that are on
+        bus_write32(pwm_enable, ~0u);  // enables all blocks that are on
         run(slices_to_heat, celsius);
 
         arm_video(step != omitted::data);
         bus_write32(drive_width, machine::dots_of_mm(105));  // A6
         bus_write32(drive_length, machine::dots_of_mm(148));
         bus_write32(drive_rate, machine::dots_of_mm(90));  // in a second
-        bus_write32(drive, 1);
+        bus_write32(drive_control, 1);
         set_pin(bank_b, pick_pin, true);
         if (step == omitted::data)
             board.run_for(5s);  // so long the mechanism waits
@@ -92,7 +94,7 @@ private:
         bus_write32(video_rows, black_rows);
         if (with_data)
             bus_write32(video_queue, bus_address(descriptor));
-        bus_write32(video, 1);
+        bus_write32(video_control, 1);
     }
 
     void prepare(std::shared_ptr<const machine::sheet> next, std::function<void()> ready) override
@@ -164,7 +166,7 @@ TEST_F(EngineModel, loses_a_sheet_with_the_stack_only_where_the_hand_reaches_it)
     print(omitted::nothing);
     engine.load(std::nullopt);
     EXPECT_EQ(engine.path().sheets_inside(), 1);  // the rollers hold it
-    bus_write32(drive, 0);
+    bus_write32(drive_control, 0);
     engine.load(std::nullopt);
     EXPECT_EQ(engine.path().sheets_inside(), 0);
 
@@ -172,7 +174,7 @@ TEST_F(EngineModel, loses_a_sheet_with_the_stack_only_where_the_hand_reaches_it)
     set_pin(bank_b, pick_pin, false);
     run(1, fixing_celsius);
     print(omitted::nothing);
-    bus_write32(drive, 0);
+    bus_write32(drive_control, 0);
     engine.load(std::nullopt);
     EXPECT_EQ(engine.path().sheets_inside(), 1);
 }
@@ -181,7 +183,7 @@ TEST_F(EngineModel, waits_for_a_late_firmware_but_not_for_a_dead_one)
 {
     // Nobody acknowledges the timer's interrupt, for which the mechanism waits 5 s.
     set_pin(bank_d, heater_pin, true);
-    bus_write32(timer, 1);
+    bus_write32(timer_control, 1);
     board.run_for(4s);
     EXPECT_LT(board.engine().fuser().celsius(), 25);
     board.run_for(2s);

@@ -17,6 +17,12 @@ unsigned sum_of_word(std::uint64_t word, unsigned bits_per_dot)
     return std::popcount(word) + (bits_per_dot == 2 ? std::popcount(word & high_bits_of_pairs) : 0);
 }
 
+// A mask of a byte's first `count` (0 to 7) bits, which are its most significant ones.
+std::uint8_t first_bits(unsigned count)
+{
+    return static_cast<std::uint8_t>(0xFF00 >> count);
+}
+
 // Copies `from` to `to`, `shift` (0 to 7) bits further right. What doesn't fit is dropped.
 void copy_shifted(std::span<const std::uint8_t> from, std::span<std::uint8_t> to, unsigned shift)
 {
@@ -37,7 +43,7 @@ void keep_bits(std::span<std::uint8_t> row, std::size_t first, std::size_t end)
 {
     std::memset(row.data(), 0, first / 8);
     row[first / 8] &= 0xFF >> first % 8;
-    row[end / 8] &= static_cast<std::uint8_t>(0xFF00 >> end % 8);
+    row[end / 8] &= first_bits(end % 8);
     std::memset(row.data() + end / 8 + 1, 0, row.size() - end / 8 - 1);
 }
 
@@ -49,14 +55,15 @@ std::uint64_t sum_of_dots(std::span<const std::uint8_t> dots, std::size_t count,
     std::size_t bits = count * bits_per_dot;
     std::uint64_t sum = 0;
     std::size_t at = 0;
-    for (std::uint64_t word; at + sizeof word <= bits / 8; at += sizeof word) {
+    for (; at + sizeof(std::uint64_t) <= bits / 8; at += sizeof(std::uint64_t)) {
+        std::uint64_t word;
         std::memcpy(&word, &dots[at], sizeof word);
         sum += sum_of_word(word, bits_per_dot);
     }
     for (; at < bits / 8; ++at)
         sum += sum_of_word(dots[at], bits_per_dot);
     if (bits % 8 != 0)
-        sum += sum_of_word(dots[at] & 0xFF00 >> bits % 8, bits_per_dot);
+        sum += sum_of_word(dots[at] & first_bits(bits % 8), bits_per_dot);
     return sum;
 }
 
@@ -84,11 +91,6 @@ bool sheet::erase_row(unsigned y)
 std::uint64_t sheet::toner() const
 {
     return sum_of_dots(dots_, dots_.size() * 8 / bits_, bits_);
-}
-
-bool sheet::operator==(const sheet &other) const
-{
-    return size_ == other.size_ && bits_ == other.bits_ && dots_ == other.dots_;
 }
 
 }  // namespace machine

@@ -60,7 +60,7 @@ public:
     // The sum of all dots' values.
     std::uint64_t toner() const;
 
-    bool operator==(const sheet &other) const;
+    bool operator==(const sheet &) const = default;
 
 private:
     paper_size size_;

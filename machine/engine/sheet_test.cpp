@@ -13,8 +13,10 @@ using testing::ElementsAre;
 
 TEST(Sheet, takes_a_row_at_any_column_but_not_in_its_margins)
 {
-    // 59 columns and two rows are printable.
-    constexpr unsigned edge = sheet::unprintable_edge, width = 2 * edge + 59;
+    constexpr unsigned printable_columns = 59, printable_rows = 2;
+    constexpr unsigned edge = sheet::unprintable_edge, right_edge = edge + printable_columns,
+                       bottom_edge = edge + printable_rows;
+    constexpr unsigned width = right_edge + edge, length = bottom_edge + edge;
     std::minstd_rand random;
     for (int round = 0; round < 2000; ++round) {
         unsigned bits = 1 + random() % 2, x = random() % 180, count = 1 + random() % 200;
@@ -25,12 +27,14 @@ TEST(Sheet, takes_a_row_at_any_column_but_not_in_its_margins)
             return dots[i * bits / 8] >> (8 - bits - i * bits % 8) & ((1u << bits) - 1);
         };
 
-        sheet printed{{width, 2 * edge + 2}, bits};
+        sheet printed{{width, length}, bits};
         printed.print_row(x, y, dots, count);
         unsigned sum = 0;
         for (unsigned column = 0; column < width; ++column) {
-            bool is_printable = column >= edge && column < width - edge && y - edge < 2;
-            unsigned expected = is_printable && column - x < count ? given(column - x) : 0;
+            bool is_printable =
+                column >= edge && column < right_edge && y >= edge && y < bottom_edge;
+            bool is_given = column >= x && column < x + count;
+            unsigned expected = is_printable && is_given ? given(column - x) : 0;
             ASSERT_EQ(printed.dot(column, y), expected) << "round " << round << ", " << column;
             sum += expected;
         }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "machine/engine/sheet.h"
 
@@ -48,7 +47,8 @@ void video_block::start_page()
 std::optional<video_block::line> video_block::fetch_row()
 {
     if (descriptors_.empty()) {
-        if (!std::exchange(has_underrun_, true)) {
+        if (!has_underrun_) {
+            has_underrun_ = true;
             report_misuse(name, "has no data for row %u", rows_ - rows_left_);
             set_status(status_ | status_underrun);
         }
@@ -74,8 +74,12 @@ std::optional<video_block::line> video_block::next_line()
         --top_lines_left_;
         return std::nullopt;
     }
-    std::optional<line> row = rows_left_ > 0 ? fetch_row() : std::nullopt;
-    if (rows_left_ == 0 || --rows_left_ == 0) {
+    std::optional<line> row;
+    if (rows_left_ > 0) {
+        row = fetch_row();
+        --rows_left_;
+    }
+    if (rows_left_ == 0) {
         state_ = state::stopped;
         set_status(status_ | status_page_done);
     }
