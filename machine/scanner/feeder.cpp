@@ -17,7 +17,8 @@ constexpr double lever_down = scan_line - 0.82;
 void feeder::set_cover_open(bool open)
 {
     cover_open_ = open;
-    was_opened_ |= open && !path_.empty();
+    if (open && !path_.empty())
+        was_opened_ = true;
 }
 
 void feeder::clear_path()
@@ -47,7 +48,8 @@ void feeder::move(double length)
         tray_.push_front(path_.back().document);
         path_.pop_back();
     }
-    was_opened_ = was_opened_ && !path_.empty();
+    if (path_.empty())
+        was_opened_ = false;
     while (length > 0 && !tray_.empty() && (path_.empty() || path_.back().end() > gap)) {
         // The sheet ahead may be one that was left inside, and far away. The new one still comes
         // no further than the motor has moved it.

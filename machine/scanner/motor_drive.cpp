@@ -1,7 +1,5 @@
 #include "machine/scanner/motor_drive.h"
 
-#include <utility>
-
 #include "machine/soc/pwm_blocks.h"
 #include "machine/soc/stepper_block.h"
 
@@ -30,9 +28,10 @@ double motor_drive::find_gear() const
 double motor_drive::take_steps()
 {
     double pulses = block_.pulses();
-    double made = (pulses - std::exchange(pulses_, pulses)) * gear_;
+    double steps = (pulses - pulses_) * gear_;
+    pulses_ = pulses;
     gear_ = find_gear();
-    return made;
+    return steps;
 }
 
 bool motor_drive::turns() const

@@ -70,13 +70,16 @@ std::uint32_t be32(const std::uint8_t *at)
 double resolution_of_png(const bytes &file)
 {
     constexpr std::size_t signature = 8, frame = 12;  // a chunk's length, type and checksum
+    constexpr std::size_t resolution_size = 9;
+    constexpr std::uint8_t unit_metre = 1;
     for (std::size_t at = signature; at + frame <= file.size();) {
         std::uint32_t length = be32(&file[at]);
         std::string_view type{reinterpret_cast<const char *>(&file[at + 4]), 4};
         if (type == "IDAT" || length > file.size() - at - frame)
             return 0;
-        if (type == "pHYs" && length == 9 && file[at + 16] == 1)
-            return be32(&file[at + 8]) * metres_in_an_inch;
+        const std::uint8_t *content = &file[at + 8];
+        if (type == "pHYs" && length == resolution_size && content[8] == unit_metre)
+            return be32(content) * metres_in_an_inch;
         at += frame + length;
     }
     return 0;
@@ -110,8 +113,8 @@ std::optional<picture> read_jpeg(const bytes &file)
 // The segment "JFIF" is the first: a unit, 1 for dots an inch and 2 for a centimetre, and the dots.
 double resolution_of_jpeg(const bytes &file)
 {
-    constexpr std::size_t name = 6, unit = 13, dots = 14;
-    if (file.size() < 20 ||
+    constexpr std::size_t name = 6, unit = 13, dots = 14, segment_end = 20;
+    if (file.size() < segment_end ||
         std::string_view{reinterpret_cast<const char *>(&file[name]), 4} != "JFIF")
         return 0;
     double count = file[dots] << 8 | file[dots + 1];
@@ -155,16 +158,16 @@ std::optional<picture> read_pnm(const bytes &file)
     if (kind < '4' || kind > '6' || !has_fair_size(width, height) || white == 0 || white > 65535)
         return {};
     unsigned channels = kind == '6' ? 3 : 1;
-    unsigned size = white > 255 ? 2 : 1;
-    std::size_t row_bytes = kind == '4' ? (width + 7) / 8 : width * channels * size;
+    unsigned sample_size = white > 255 ? 2 : 1;
+    std::size_t row_bytes = kind == '4' ? (width + 7) / 8 : width * channels * sample_size;
     if (file.size() < header.end() || (file.size() - header.end()) / row_bytes < height)
         return {};
 
     auto sample = [=](const std::uint8_t *row, std::size_t i) -> std::size_t {
         if (kind == '4')
             return row[i / 8] >> (7 - i % 8) & 1 ? 0 : 255;
-        return std::min<std::size_t>(size == 2 ? row[2 * i] << 8 | row[2 * i + 1] : row[i], white) *
-               255 / white;
+        std::size_t value = sample_size == 2 ? row[2 * i] << 8 | row[2 * i + 1] : row[i];
+        return std::min(value, white) * 255 / white;
     };
     bytes samples;
     samples.reserve(width * height * channels);

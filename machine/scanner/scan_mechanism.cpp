@@ -112,14 +112,14 @@ scan_mechanism::scan_mechanism(const wiring &wires)
 {
     wires.voltages.connect(adc_flatbed_current, [this] { return flatbed_.sense_volts(); });
     wires.voltages.connect(adc_paper_current, [this] { return paper_.sense_volts(); });
-    for (unsigned bank = 1; bank <= 3; ++bank)
+    for (unsigned bank = 1; bank <= 3; ++bank)  // those with the motors' pins
         pins_.bank(bank).on_write([this] { follow(); });
     wires.flatbed_block.on_change([this] { follow(); });
     wires.feeder_block.on_change([this] { follow(); });
     wires.flatbed_block.on_line_sync([this] { begin_lines(scan_motor::flatbed); });
     wires.feeder_block.on_line_sync([this] { begin_lines(scan_motor::feeder); });
     pins_.set(pin_path_lever, true);
-    sense();
+    set_sensor_pins();
 }
 
 // --- what moves
@@ -130,15 +130,16 @@ void scan_mechanism::follow()
     if (!carriage_is_broken_)
         carriage_ = std::clamp(carriage_ + steps, 0.0, far_end_line * steps_per_line);
     feeder_.move(paper_.take_steps() / paper_steps_per_inch);
-    sense();
-    glass_is_read_ = glass_is_read_ && carriage_ > home_edge_steps;
-    if (pace_.is_true() && !is_in_page(page_motor_))
+    set_sensor_pins();
+    if (carriage_ <= home_edge_steps)
+        glass_is_read_ = false;
+    if (pace_.has_true_speed() && !is_in_page(page_motor_))
         pace_.end_true_speed();
     if (!moves()) {
         has_paused_ = true;
         return;
     }
-    pace_.work();
+    pace_.hurry();
     if (!beat_.pending())
         beat_.after(beat);
 }
@@ -149,22 +150,25 @@ bool scan_mechanism::is_in_page(scan_motor motor) const
     return motor == scan_motor::feeder ? feeder_.at_line().document != nullptr : glass_is_read_;
 }
 
-void scan_mechanism::sense()
+void scan_mechanism::set_sensor_pins()
 {
     drive(pins_, pin_home, carriage_ <= home_edge_steps);
     drive(pins_, pin_cover, feeder_.cover_is_open());
     drive(pins_, pin_tray, !feeder_.has_paper());
     const bool lever_is_up = feeder_.lever_is_up();
-    if (std::exchange(lever_was_up_, lever_is_up) != lever_is_up)
+    if (lever_is_up != lever_was_up_) {
+        lever_was_up_ = lever_is_up;
         lever_moves_.after(lever_delay);
+    }
 }
 
 void scan_mechanism::begin_lines(scan_motor motor)
 {
     follow();
     page_motor_ = motor;
-    if (std::exchange(has_paused_, false) && is_in_page(motor))
+    if (has_paused_ && is_in_page(motor))
         pace_.begin_true_speed();
+    has_paused_ = false;
     if (motor == scan_motor::flatbed)
         glass_is_read_ = carriage_line() >= glass_line;
     line_sync_(motor);
@@ -178,7 +182,7 @@ void scan_mechanism::lay_on_glass(std::shared_ptr<const picture> document)
 void scan_mechanism::set_dusty(bool dusty)
 {
     is_dusty_ = dusty;
-    seen_ = {};
+    row_view_ = {};
     row_ = {};
 }
 
@@ -187,16 +191,17 @@ void scan_mechanism::set_dusty(bool dusty)
 scanner::row scan_mechanism::look(lamp colour)
 {
     follow();
-    pace_.work();
+    pace_.hurry();
     view now_seen = find_view(colour);
-    if (now_seen != seen_) {
-        seen_ = now_seen;
-        if (seen_.document)
+    if (now_seen != row_view_) {
+        row_view_ = now_seen;
+        if (row_view_.document)
             show_document();
         else
             show_bed();
-        if (is_dusty_ && seen_.in_feeder)
-            std::fill_n(row_.begin() + speck_dot, speck_dots, std::min(speck_light, seen_.light));
+        if (is_dusty_ && row_view_.in_feeder)
+            std::fill_n(row_.begin() + speck_dot, speck_dots,
+                        std::min(speck_light, row_view_.light));
     }
     return row_;
 }
@@ -226,17 +231,20 @@ scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double fr
     auto row = std::min(static_cast<unsigned>(from_top * document->dots_per_inch()),
                         document->height() - 1);
     unsigned first = row;
-    if (document == shown_ && seen_.document && seen_.last_row < row &&
-        row - seen_.last_row <= longest_look * document->dots_per_inch())
-        first = seen_.last_row + 1;
-    else if (document == shown_ && seen_.document && seen_.last_row == row)
-        first = seen_.first_row;
-    shown_ = std::move(document);
-    return {.document = shown_.get(),
+    if (document == last_document_ && row_view_.document) {
+        if (row_view_.last_row == row)
+            first = row_view_.first_row;
+        else if (row_view_.last_row < row &&
+                 row - row_view_.last_row <= longest_look * document->dots_per_inch())
+            first = row_view_.last_row + 1;
+    }
+    last_document_ = std::move(document);
+    // A grey row is the same under each colour, and isn't made again.
+    return {.document = last_document_.get(),
             .first_row = first,
             .last_row = row,
             .light = white,
-            .colour = shown_->stride() == 1 ? lamp::green : colour};
+            .colour = last_document_->stride() == 1 ? lamp::green : colour};
 }
 
 // The feeder's window shows a sheet from behind the scan line, so that left and right change
@@ -244,14 +252,14 @@ scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double fr
 void scan_mechanism::place_columns(bool in_feeder)
 {
     columns_.resize(sensor_dots);
-    double left = in_feeder ? feeder_centre - shown_->width_inches() / 2 : glass_left;
+    double left = in_feeder ? feeder_centre - last_document_->width_inches() / 2 : glass_left;
     for (std::size_t dot = 0; dot < sensor_dots; ++dot) {
         double from_left = (static_cast<double>(dot) + 0.5) / dots_per_inch - left;
         if (in_feeder)
-            from_left = shown_->width_inches() - from_left;
-        double column = std::floor(from_left * shown_->dots_per_inch());
-        columns_[dot] = column >= 0 && column < shown_->width()
-                            ? static_cast<int>(column * shown_->stride())
+            from_left = last_document_->width_inches() - from_left;
+        double column = std::floor(from_left * last_document_->dots_per_inch());
+        columns_[dot] = column >= 0 && column < last_document_->width()
+                            ? static_cast<int>(column * last_document_->stride())
                             : -1;
     }
 }
@@ -259,21 +267,22 @@ void scan_mechanism::place_columns(bool in_feeder)
 // Several rows are averaged.
 void scan_mechanism::show_document()
 {
-    if (placed_ != std::pair{shown_, seen_.in_feeder}) {
-        placed_ = {shown_, seen_.in_feeder};
-        place_columns(seen_.in_feeder);
+    if (columns_document_ != last_document_ || columns_in_feeder_ != row_view_.in_feeder) {
+        columns_document_ = last_document_;
+        columns_in_feeder_ = row_view_.in_feeder;
+        place_columns(row_view_.in_feeder);
     }
-    show_row(seen_.first_row);
-    if (seen_.first_row == seen_.last_row)
+    show_row(row_view_.first_row);
+    if (row_view_.first_row == row_view_.last_row)
         return;
     std::array<float, sensor_dots> sum;
     std::ranges::copy(row_, sum.begin());
-    for (unsigned y = seen_.first_row + 1; y <= seen_.last_row; ++y) {
+    for (unsigned y = row_view_.first_row + 1; y <= row_view_.last_row; ++y) {
         show_row(y);
         for (std::size_t dot = 0; dot < sensor_dots; ++dot)
             sum[dot] += row_[dot];
     }
-    float share = 1 / static_cast<float>(seen_.last_row - seen_.first_row + 1);
+    float share = 1 / static_cast<float>(row_view_.last_row - row_view_.first_row + 1);
     for (std::size_t dot = 0; dot < sensor_dots; ++dot)
         row_[dot] = static_cast<std::uint16_t>(sum[dot] * share);
 }
@@ -281,15 +290,15 @@ void scan_mechanism::show_document()
 void scan_mechanism::show_row(unsigned y)
 {
     const auto &light = linear_light();
-    const std::uint8_t *samples = shown_->row(y, seen_.colour);
+    const std::uint8_t *samples = last_document_->row(y, row_view_.colour);
     for (std::size_t dot = 0; dot < sensor_dots; ++dot)
-        row_[dot] = columns_[dot] < 0 ? seen_.light : light[samples[columns_[dot]]];
+        row_[dot] = columns_[dot] < 0 ? row_view_.light : light[samples[columns_[dot]]];
 }
 
 void scan_mechanism::show_bed()
 {
-    row_.fill(seen_.light);
-    if (seen_.has_mark)
+    row_.fill(row_view_.light);
+    if (row_view_.has_mark)
         std::fill_n(row_.begin(), mark_dots, dark);
 }
 

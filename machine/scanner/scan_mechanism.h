@@ -46,7 +46,7 @@ public:
     void lay_on_glass(std::shared_ptr<const picture> document);
     machine::feeder &document_feeder() { return feeder_; }
     // Call it after each change to document_feeder(), so that the firmware's sensors notice it.
-    void touch_levers() { sense(); }
+    void touch_levers() { set_sensor_pins(); }
     // Half a second from now, so that the firmware notices that the cover was open.
     void close_cover_soon() { cover_closes_.after(milliseconds{500}); }
     bool is_cover_to_close() const { return cover_closes_.pending(); }
@@ -80,8 +80,9 @@ private:
         bool operator==(const view &) const = default;
     };
 
+    // Moves carriage and sheets as far as the motors have turned.
     void follow();
-    void sense();
+    void set_sensor_pins();
     void begin_lines(scan_motor motor);
     bool is_in_page(scan_motor motor) const;
     view find_view(lamp colour);
@@ -108,7 +109,7 @@ private:
     event lever_moves_;  // sets the pin of the path's lever, which follows late
     event cover_closes_{[this] {
         feeder_.set_cover_open(false);
-        sense();
+        set_sensor_pins();
     }};
     event beat_{[this] { follow(); }};
 
@@ -116,11 +117,12 @@ private:
     bool is_dusty_ = false, lamp_is_broken_ = false;
 
     std::array<std::uint16_t, sensor_dots> row_ = {};
-    view seen_;                              // what row_ shows
-    feeder::sheet shown_;                    // the document that was seen last
-    std::pair<feeder::sheet, bool> placed_;  // whose columns_ these are, and whether in the feeder
+    view row_view_;                // what row_ shows
+    feeder::sheet last_document_;  // that the sensor has seen
     // By dot, where its sample stands in a row of the document, or -1 beside it.
     std::vector<int> columns_;
+    feeder::sheet columns_document_;  // the document that columns_ belong to
+    bool columns_in_feeder_ = false;  // and whether it is in the feeder
 };
 
 // Teaches the operator "glass", "feeder" and the other verbs of the scanner.

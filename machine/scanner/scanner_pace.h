@@ -15,29 +15,29 @@ public:
 
     // Call it while a motor turns, and when the sensor looks. The clock stays fast for some
     // seconds.
-    void work()
+    void hurry()
     {
-        if (is_true_ || speed_ == 1)
+        if (has_true_speed_ || speed_ == 1)
             return;
         fast_.hold(speed_);
-        fast_.release(time_after);
+        fast_.release(time_after_work);
     }
 
     // The scan of a page has paused, since its client reads slowly. The rest of the page takes its
     // true time, so that the client can follow.
     void begin_true_speed()
     {
-        is_true_ = true;
+        has_true_speed_ = true;
         fast_.release();
     }
-    void end_true_speed() { is_true_ = false; }
-    bool is_true() const { return is_true_; }
+    void end_true_speed() { has_true_speed_ = false; }
+    bool has_true_speed() const { return has_true_speed_; }
 
 private:
-    static constexpr std::chrono::seconds time_after = 3s;
+    static constexpr std::chrono::seconds time_after_work = 3s;
 
     unsigned speed_ = 1;
-    bool is_true_ = false;
+    bool has_true_speed_ = false;
     speed_request fast_{speed_request::scope::mechanics};
 };
 

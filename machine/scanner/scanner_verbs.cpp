@@ -96,8 +96,9 @@ void set_cover(scan_mechanism &scanner, bool open)
 answer clear_feeder(scan_mechanism &scanner, const firmware_signs &signs)
 {
     feeder &feeder = scanner.document_feeder();
-    bool is_dead = feeder.is_stuck() || feeder.was_opened() || (!scanner.moves() && !signs.scans());
-    if (feeder.sheets_inside() == 0 || !is_dead) {
+    bool is_abandoned =
+        feeder.is_stuck() || feeder.was_opened() || (!scanner.moves() && !signs.scans());
+    if (feeder.sheets_inside() == 0 || !is_abandoned) {
         feeder.let_pass();
         return done;
     }
@@ -148,12 +149,13 @@ printer_operator::verb noticed(printer_operator::verb change, const feeder &feed
     change.run = [&, run = std::move(change.run)](arguments words) {
         answer given = run(words);
         given.is_over = [&, is_changed = given.is_over,
-                         changed = std::make_shared<std::optional<nanoseconds>>()] {
+                         changed_at = std::make_shared<std::optional<nanoseconds>>()] {
             if (!is_changed())
                 return false;
-            *changed = changed->value_or(true_now());
+            if (!changed_at->has_value())
+                *changed_at = true_now();
             return signs.feels_feeder(feeder.has_paper(), feeder.cover_is_open()) ||
-                   true_now() - **changed >= patience;
+                   true_now() - **changed_at >= patience;
         };
         return given;
     };

@@ -7,9 +7,13 @@ enum bspi_register : std::uint32_t { control = 0x00, fifo = 0x20, status = 0x30 
 
 constexpr std::uint32_t busy = 0x100;
 
-// Entries of the FIFO. One below send_byte takes a byte from the chip, which gets a 0. Those above
-// select_first release the chip, or select another one, which isn't there.
-constexpr std::uint32_t send_byte = 0x100;  // with the byte
+// Entries of the FIFO:
+//
+//     0x000          take a byte from the chip, which gets a 0
+//     0x100 | byte   send the byte
+//     0x200          select the first chip
+//     above          release it, or select another one, which isn't there
+constexpr std::uint32_t send_byte = 0x100;
 constexpr std::uint32_t select_first = 0x200;
 
 constexpr nanoseconds byte_time = 160ns;  // at 50 MHz

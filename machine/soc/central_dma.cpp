@@ -31,6 +31,7 @@ constexpr std::uint32_t source_swapped = 1u << 2;
 constexpr std::uint32_t destination_swapped = 1u << 3;
 constexpr unsigned source_id_shift = 4;
 constexpr unsigned destination_id_shift = 12;
+constexpr std::uint32_t device_id = 0x3F;
 constexpr std::uint32_t to_device = 1u << 20;
 constexpr std::uint32_t from_device = 1u << 21;
 constexpr std::uint32_t halt_request = 1u << 23;
@@ -82,16 +83,16 @@ central_dma::central_dma(interrupt_line interrupt) : interrupt_{interrupt}
         channels_.emplace_back(*this);
 }
 
-void central_dma::raise(channel &which, std::uint32_t status)
+void central_dma::raise(channel &which, std::uint32_t interrupt)
 {
-    which.status |= status;
-    update();
+    which.interrupts |= interrupt;
+    update_interrupt();
 }
 
-void central_dma::update() const
+void central_dma::update_interrupt() const
 {
     interrupt_.set(std::ranges::any_of(
-        channels_, [](auto &each) { return (each.status & each.interrupts_enabled) != 0; }));
+        channels_, [](auto &each) { return (each.interrupts & each.interrupts_enabled) != 0; }));
 }
 
 void central_dma::set_config(channel &which, std::uint32_t value)
@@ -117,11 +118,11 @@ void central_dma::stop(channel &which)
 
 void central_dma::begin_descriptor(channel &which)
 {
-    which.left = which.control >> count_shift;
+    which.bytes_left = which.control >> count_shift;
     if (which.config & (to_device | from_device))
         which.step.after(request_time);
     else
-        which.step.after(descriptor_time + which.left * 1000ns / bytes_per_microsecond);
+        which.step.after(descriptor_time + which.bytes_left * 1000ns / bytes_per_microsecond);
 }
 
 void central_dma::proceed(channel &which)
@@ -130,21 +131,21 @@ void central_dma::proceed(channel &which)
         move_as_requested(which);
     else
         move_memory(which);
-    if (which.left == 0)
+    if (which.bytes_left == 0)
         end_descriptor(which);
 }
 
 void central_dma::move_memory(channel &which)
 {
     constexpr std::uint32_t both = source_increments | destination_increments;
-    if ((which.control & both) == both && is_memory(which.destination, which.left)) {
-        auto from = device_memory(device_name, which.source, which.left);
-        auto to = device_memory(device_name, which.destination, which.left);
+    if ((which.control & both) == both && is_memory(which.destination, which.bytes_left)) {
+        auto from = device_memory(device_name, which.source, which.bytes_left);
+        auto to = device_memory(device_name, which.destination, which.bytes_left);
         if (!from.empty())
             std::memmove(to.data(), from.data(), from.size());
-        which.left = 0;
+        which.bytes_left = 0;
     }
-    while (which.left > 0)
+    while (which.bytes_left > 0)
         move_one(which, 4);
 }
 
@@ -153,9 +154,9 @@ unsigned central_dma::requested(const channel &which) const
 {
     unsigned result = UINT_MAX;
     if (which.config & from_device)
-        result = requests_[which.config >> source_id_shift & 0x3F];
+        result = requests_[which.config >> source_id_shift & device_id];
     if (which.config & to_device)
-        result = std::min(result, requests_[which.config >> destination_id_shift & 0x3F]);
+        result = std::min(result, requests_[which.config >> destination_id_shift & device_id]);
     return result;
 }
 
@@ -164,20 +165,21 @@ void central_dma::move_as_requested(channel &which)
     unsigned width_code = which.control >> (which.config & from_device ? source_width_shift
                                                                        : destination_width_shift);
     std::uint32_t width = 1u << (width_code & 3);
-    while (which.left > 0 && requested(which) > 0)
+    while (which.bytes_left > 0 && requested(which) > 0)
         move_one(which, width);
 }
 
 void central_dma::move_one(channel &which, std::uint32_t width)
 {
-    width = std::bit_floor(std::min(which.left, width));
-    which.left -= width;  // first, since the access may change the device's request
+    width = std::bit_floor(std::min(which.bytes_left, width));
+    which.bytes_left -= width;  // first, since the access may change the device's request
     auto value = device_read(device_name, which.source, width);
-    bool swapped = !(which.config & source_swapped) != !(which.config & destination_swapped);
-    if (value && swapped)
+    bool swaps_source = which.config & source_swapped;
+    bool swaps_destination = which.config & destination_swapped;
+    if (value && swaps_source != swaps_destination)
         value = swap_bytes(*value, width);
     if (!value || !device_write(device_name, which.destination, *value, width)) {
-        which.left = 0;
+        which.bytes_left = 0;
         return;
     }
     if (which.control & source_increments)
@@ -211,7 +213,8 @@ void central_dma::set_request(unsigned peripheral, unsigned accesses)
     if (accesses == 0)
         return;
     for (channel &each : channels_) {
-        bool waits = each.active && (each.config & (to_device | from_device)) && each.left > 0;
+        bool waits =
+            each.active && (each.config & (to_device | from_device)) && each.bytes_left > 0;
         if (waits && !each.step.pending() && requested(each) > 0)
             each.step.after(request_time);
     }
@@ -236,7 +239,7 @@ std::uint32_t central_dma::read(std::uint32_t offset)
     case interrupt_enable:
         return which.interrupts_enabled;
     case interrupt_status:
-        return which.status;
+        return which.interrupts;
     case timer_register:
         return which.timer;
     case link_register:
@@ -269,7 +272,7 @@ void central_dma::write(std::uint32_t offset, std::uint32_t value)
         which.interrupts_enabled = value;
         break;
     case interrupt_clear:
-        which.status &= ~value;
+        which.interrupts &= ~value;
         break;
     case timer_register:
         which.timer = value;
@@ -278,7 +281,7 @@ void central_dma::write(std::uint32_t offset, std::uint32_t value)
         which.link = value;
         break;
     }
-    update();
+    update_interrupt();
 }
 
 }  // namespace machine

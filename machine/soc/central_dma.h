@@ -42,10 +42,10 @@ private:
         std::uint32_t destination = 0;
         std::uint32_t fixed_value = 0;  // only kept
         std::uint32_t interrupts_enabled = 0;
-        std::uint32_t status = 0;
+        std::uint32_t interrupts = 0;  // raised, enabled or not
         std::uint32_t timer = 0;
         std::uint32_t link = 0;
-        std::uint32_t left = 0;  // bytes of the current descriptor
+        std::uint32_t bytes_left = 0;  // of the current descriptor
         bool active = false;
         event step{[this] { owner.proceed(*this); }};
         event time_out{[this] { owner.raise(*this, timed_out); }};
@@ -60,8 +60,8 @@ private:
     void end_descriptor(channel &which);
     void stop(channel &which);
     unsigned requested(const channel &which) const;
-    void raise(channel &which, std::uint32_t status);
-    void update() const;
+    void raise(channel &which, std::uint32_t interrupt);
+    void update_interrupt() const;
 
     interrupt_line interrupt_;
     std::deque<channel> channels_;

@@ -21,8 +21,8 @@ enum ipv4_offset : std::size_t {
     ipv4_fragment = 6,
     ipv4_protocol = 9,
     ipv4_addresses = 12,
-    ipv4_options = 20,
 };
+constexpr std::size_t shortest_ipv4_header = 20;  // without options
 constexpr std::uint16_t ipv4_fragment_bits = 0x3FFF;
 
 enum ipv6_offset : std::size_t {
@@ -59,14 +59,14 @@ bool is_valid_sum(std::uint32_t sum)
 
 std::optional<ip_packet> parse_ipv4(frame_view ip)
 {
-    if (ip.size() < ipv4_options || ip[0] >> 4 != 4)
+    if (ip.size() < shortest_ipv4_header || ip[0] >> 4 != 4)
         return std::nullopt;
     std::size_t header = (ip[0] & 0xF) * 4;
     std::size_t length = field16(ip, ipv4_length);
-    if (header < ipv4_options || length < header || length > ip.size() ||
+    if (header < shortest_ipv4_header || length < header || length > ip.size() ||
         !is_valid_sum(sum_of(ip.first(header))))
         return std::nullopt;
-    return ip_packet{.addresses = ip.first(ipv4_options).subspan(ipv4_addresses),
+    return ip_packet{.addresses = ip.first(shortest_ipv4_header).subspan(ipv4_addresses),
                      .protocol = ip[ipv4_protocol],
                      .payload = ip.first(length).subspan(header),
                      .is_fragment = (field16(ip, ipv4_fragment) & ipv4_fragment_bits) != 0};
@@ -84,7 +84,9 @@ std::optional<ip_packet> parse_ipv6(frame_view ip)
                      .payload = ip.subspan(ipv6_payload, length)};
     while (packet.protocol == hop_by_hop || packet.protocol == routing ||
            packet.protocol == destination_options) {
-        std::size_t size = ((field16(packet.payload, 0) & 0xFF) + 1) * 8;
+        if (packet.payload.size() < 2)
+            return std::nullopt;
+        std::size_t size = (packet.payload[1] + 1) * 8;
         if (size > packet.payload.size())
             return std::nullopt;
         packet.protocol = packet.payload[0];

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include <zlib.h>
 
@@ -269,7 +268,7 @@ nanoseconds ethernet_mac::wire_time(std::size_t length) const
     return byte_time * (length + crc_size + preamble_and_gap);
 }
 
-bool ethernet_mac::matches_phy()
+bool ethernet_mac::has_speed_of_phy()
 {
     return phy_.is_100_mbit() == ((reg(configuration) & speed_100) != 0);
 }
@@ -308,7 +307,7 @@ void ethernet_mac::finish_transmit()
         device_write(name, segment.address, 0, 4);
     if (!phy_.has_link())
         device_write(name, last.address, error_summary | tx_no_carrier, 4);
-    else if (matches_phy())
+    else if (has_speed_of_phy())
         phy_.transmit(outgoing_);
     reg(transmit_descriptor) = following(last, reg(transmit_list));
     if (last.control & tx_interrupts)
@@ -330,7 +329,7 @@ void ethernet_mac::finish_receive()
     const frame *next = phy_.waiting();
     if (!next)
         return;
-    bool heard = reg(configuration) & receiver_on && matches_phy() && passes_filter(*next);
+    bool heard = reg(configuration) & receiver_on && has_speed_of_phy() && passes_filter(*next);
     // With this ring the core sleeps, and the low-power processor decides what is kept.
     bool screened = heard && reg(receive_list) == low_power_ring;
     bool kept = heard && (!screened || low_power_receiver_keeps(*next));
@@ -387,8 +386,10 @@ ethernet_mac::descriptors ethernet_mac::find_room(std::size_t length)
     for (std::size_t size = 0; size < length;) {
         auto next = fetch_owned(address);
         if (!next || room.size() == most_segments) {
-            if (!std::exchange(receive_suspended_, true))
+            if (!receive_suspended_) {
+                receive_suspended_ = true;
                 raise(receive_ring_full);
+            }
             return {};
         }
         room.push_back(*next);

@@ -43,7 +43,7 @@ private:
     static std::optional<descriptor> fetch_owned(std::uint32_t address);
     static std::uint32_t following(const descriptor &current, std::uint32_t list);
     nanoseconds wire_time(std::size_t length) const;
-    bool matches_phy();
+    bool has_speed_of_phy();
 
     void begin_transmit();
     void finish_transmit();

@@ -83,22 +83,26 @@ void i2c_master::take_command(std::uint32_t command)
     begin_next();
 }
 
+bool i2c_master::sends_address() const
+{
+    bool reading = current_ & read_command;
+    return !talks_to_ || reading != reading_;
+}
+
 void i2c_master::begin_next()
 {
     if (commands_.empty() || byte_done_.pending() || clock_held_)
         return;
     current_ = commands_.front();
     commands_.pop_front();
-    bool reading = current_ & read_command;
-    bool sends_address = !talks_to_ || reading != reading_;
-    byte_done_.after(byte_time() * (sends_address ? 2 : 1));
+    byte_done_.after(byte_time() * (sends_address() ? 2 : 1));
 }
 
 // The byte has passed over the bus, after the address where one was due.
 void i2c_master::carry_out()
 {
     bool reading = current_ & read_command;
-    if ((!talks_to_ || reading != reading_) && !start(reading)) {
+    if (sends_address() && !start(reading)) {
         abort(address_refused);
         return;
     }

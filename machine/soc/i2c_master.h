@@ -42,6 +42,9 @@ private:
     nanoseconds byte_time() const;
     void take_command(std::uint32_t command);
     void begin_next();
+    // Whether the address goes before the current command's byte: at the start of a transfer, and
+    // where it changes between reading and writing.
+    bool sends_address() const;
     void carry_out();
     // Returns false when no device acknowledges the address.
     bool start(bool reading);

@@ -154,7 +154,7 @@ TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
         smot_step_move(smot_flatbed, smot_colour_600, 30'000, smot_forward, line_sync);
         board.run_for(500ms);
         smot_step_request_motor_stop(smot_flatbed);
-        return board.scanner().pace().is_true();
+        return board.scanner().pace().has_true_speed();
     };
     board.scanner().put_carriage(600);  // on the white strip
     EXPECT_FALSE(keeps_true_time_after_lines()) << "for the calibration";
@@ -163,7 +163,7 @@ TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
     EXPECT_TRUE(keeps_true_time_after_lines()) << "after a pause";
     smot_step_move(smot_flatbed, smot_grey_300, 200'000, smot_reverse);
     EXPECT_EQ(smot_step_wait_fb_home(), SCANERR_NONE);
-    EXPECT_FALSE(board.scanner().pace().is_true());
+    EXPECT_FALSE(board.scanner().pace().has_true_speed());
 }
 
 // "clear" is also for a jam in the print engine, while somebody scans.

@@ -25,6 +25,8 @@ constexpr std::size_t command_header = 8;
 
 // Commands in the blocks of the firmware.
 constexpr std::uint32_t block_follows = 1, block_last = 4;
+// The module's answers to blocks.
+constexpr std::uint32_t block_accepted = 0, block_refused = 1;
 
 enum command_code : unsigned {
     command_hardware = 0x0003,
@@ -70,6 +72,9 @@ enum access_point_tlv : unsigned {
     tlv_pairwise = 0x0191,
     tlv_group = 0x0192,
 };
+
+// With these actions begin the commands that get or set values.
+const bytes action_get{0, 0}, action_set{1, 0};
 
 struct message {
     std::uint32_t mark;
@@ -117,7 +122,8 @@ protected:
                      .done = [this, endpoint](usb_result result) {
                          if (result.status != usb_status::done)
                              return;
-                         (endpoint == w5j2_command_port ? raw : frames).push_back(result.data);
+                         (endpoint == w5j2_command_port ? from_command_port : from_data_port)
+                             .push_back(result.data);
                          read_next(endpoint);
                      }});
     }
@@ -128,7 +134,7 @@ protected:
                      .done = [](usb_result) {}});
     }
 
-    // Returns the module's answer: 0, or 1 when it has refused the block.
+    // Returns the module's answer: block_accepted or block_refused.
     std::uint32_t send_block(std::uint32_t number, std::uint32_t command, bool is_damaged = false)
     {
         constexpr std::uint32_t size = 600;
@@ -138,26 +144,28 @@ protected:
         for (std::uint32_t value : {command, address, size, checksum, number})
             append_le32(block, value);
         append(block, data);
-        block.back() ^= is_damaged;
-        raw.clear();
+        if (is_damaged)
+            block.back() ^= 1;
+        from_command_port.clear();
         write(w5j2_command_port, block);
-        EXPECT_TRUE(wait_until([&] { return !raw.empty(); }, 100ms));
-        return raw.empty() ? ~0u : byte_reader{raw[0]}.le32();
+        EXPECT_TRUE(wait_until([&] { return !from_command_port.empty(); }, 100ms));
+        return from_command_port.empty() ? ~0u : byte_reader{from_command_port[0]}.le32();
     }
     void start()
     {
         constexpr std::uint8_t event_running = 7;
-        ASSERT_EQ(send_block(0, block_follows), 0);
-        ASSERT_EQ(send_block(1, block_last), 0);
-        raw.clear();
-        ASSERT_TRUE(wait_until([&] { return !raw.empty(); }, 2s));
-        ASSERT_THAT(raw[0], ElementsAre(0xCE, 0xFA, 0xEF, 0xBE, event_running, 0, 0, 0));
-        raw.clear();
+        ASSERT_EQ(send_block(0, block_follows), block_accepted);
+        ASSERT_EQ(send_block(1, block_last), block_accepted);
+        from_command_port.clear();
+        ASSERT_TRUE(wait_until([&] { return !from_command_port.empty(); }, 2s));
+        ASSERT_THAT(from_command_port[0],
+                    ElementsAre(0xCE, 0xFA, 0xEF, 0xBE, event_running, 0, 0, 0));
+        from_command_port.clear();
     }
 
     std::optional<message> find(std::uint32_t mark, unsigned id)
     {
-        for (const bytes &each : raw) {
+        for (const bytes &each : from_command_port) {
             byte_reader in{each};
             message read{.mark = in.le32(), .id = in.le16()};
             if (read.mark == command_mark) {
@@ -187,7 +195,7 @@ protected:
         write(w5j2_command_port, command);
         EXPECT_TRUE(wait_until([&] { return find(command_mark, code).has_value(); })) << code;
         message answer = find(command_mark, code).value_or(message{.result = 0xFFFF});
-        raw.clear();
+        from_command_port.clear();
         return answer;
     }
 
@@ -224,27 +232,28 @@ protected:
 
     usb_host_port port;
     w5j2 module{air, own_mac};
-    std::vector<bytes> raw, frames;  // transfers from the command port, and from the data port
-    std::uint8_t sequence = 0;       // of the last command
+    std::vector<bytes> from_command_port, from_data_port;  // transfers
+    std::uint8_t sequence = 0;                             // of the last command
 };
 
 TEST_F(W5j2, takes_only_good_blocks_in_their_order)
 {
-    EXPECT_EQ(send_block(0, block_follows, true), 1);
-    EXPECT_EQ(send_block(0, block_follows), 0);
-    EXPECT_EQ(send_block(0, block_follows), 0) << "its answer may have got lost";
-    EXPECT_EQ(send_block(2, block_last), 1);
-    EXPECT_EQ(send_block(1, block_follows), 0);
+    EXPECT_EQ(send_block(0, block_follows, true), block_refused);
+    EXPECT_EQ(send_block(0, block_follows), block_accepted);
+    EXPECT_EQ(send_block(0, block_follows), block_accepted) << "its answer may have got lost";
+    EXPECT_EQ(send_block(2, block_last), block_refused);
+    EXPECT_EQ(send_block(1, block_follows), block_accepted);
     run_for(1s);
     EXPECT_EQ(module.core(), nullptr);
-    EXPECT_EQ(send_block(2, block_last), 0);
-    ASSERT_TRUE(wait_until([&] { return raw.size() == 2; })) << "the firmware says that it runs";
+    EXPECT_EQ(send_block(2, block_last), block_accepted);
+    ASSERT_TRUE(wait_until([&] { return from_command_port.size() == 2; }))
+        << "the firmware says that it runs";
 }
 
 TEST_F(W5j2, returns_what_was_set)
 {
     start();
-    // Action (2), register (2), value (4).
+    // Action (2), which is 1 to set and 0 to get, register (2), value (4).
     request(command_mac_register, station, bytes{1, 0, 4, 0, 0x78, 0x56, 0x34, 0x12});
     request(command_mac_register, station, bytes{1, 0, 8, 0, 1, 0, 0, 0});
     EXPECT_THAT(request(command_mac_register, station, bytes{0, 0, 4, 0, 0, 0, 0, 0}).body,
@@ -263,7 +272,7 @@ TEST_F(W5j2, keeps_as_many_elements_as_it_says)
     ASSERT_FALSE(hardware.empty());
     auto last_slot = static_cast<std::uint8_t>(hardware.end()[-2] - 1);
     const bytes entry{last_slot, 0, 0, 1, 3, 0, 221, 1, 7};  // for beacons, its size, the element
-    bytes setting{1, 0}, question{0, 0};                     // the action
+    bytes setting = action_set, question = action_get;
     append_tlv(setting, tlv_elements, entry);
     append_tlv(question, tlv_elements, {});
     EXPECT_EQ(request(command_configure_access_point, access_point, setting).result, 0);
@@ -295,13 +304,13 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
 
     send_frame(ethernet(guest_mac, own_mac, 7));
     point.send(ethernet(own_mac, guest_mac, 8));
-    ASSERT_TRUE(wait_until([&] { return !heard.empty() && !frames.empty(); }));
+    ASSERT_TRUE(wait_until([&] { return !heard.empty() && !from_data_port.empty(); }));
     EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
     // A descriptor stands before the frame; a length and an LLC header stand before the type.
     constexpr std::size_t descriptor = 16, offset_in_descriptor = 4;
-    EXPECT_THAT(frames[0], SizeIs(descriptor + ethernet_size + 2 + sizeof llc_header));
-    EXPECT_EQ(frames[0][offset_in_descriptor], descriptor);
-    EXPECT_EQ(frames[0][descriptor + 2 * mac_size + 2], llc_header[0]);
+    EXPECT_THAT(from_data_port[0], SizeIs(descriptor + ethernet_size + 2 + sizeof llc_header));
+    EXPECT_EQ(from_data_port[0][offset_in_descriptor], descriptor);
+    EXPECT_EQ(from_data_port[0][descriptor + 2 * mac_size + 2], llc_header[0]);
 
     // The access point asks for a session of block acknowledgement.
     bytes asked = write_header({.kind = frame_kind::action,
@@ -328,13 +337,13 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     request(command_sleep, station, bytes{sleep_confirm, 0, 1, 0});
     run_for(5ms);
     EXPECT_TRUE(point.stations()[0].is_dozing);
-    frames.clear();
+    from_data_port.clear();
     point.send(ethernet(own_mac, guest_mac, 9));
-    ASSERT_TRUE(wait_until([&] { return !frames.empty(); }, 300ms));
+    ASSERT_TRUE(wait_until([&] { return !from_data_port.empty(); }, 300ms));
     run_for(5ms);
     EXPECT_FALSE(point.stations()[0].is_dozing);
 
-    raw.clear();
+    from_command_port.clear();
     point.throw_out(own_mac);
     ASSERT_TRUE(wait_until([&] { return event(event_thrown_out).has_value(); }));
 }
@@ -345,7 +354,7 @@ TEST_F(W5j2, takes_frames_after_its_address_has_changed)
     access_point_mac point{air, point_mac, {.frame = [&](frame_view) { ++heard; }}};
     point.start({.name = "cafe", .channel = 6});
     start();
-    bytes address{1, 0};  // the action: set
+    bytes address = action_set;
     append(address, own_mac);
     for (int round = 0; round < 2; ++round) {
         ASSERT_EQ(status_of(request(command_associate, station, association())), 0);
@@ -386,7 +395,7 @@ TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
     bytes key(16, 0x55);
     bytes record{2, 0, 6, 0, 16, 0};  // CCMP, a pairwise key that is in use, its size
     append(record, key);
-    bytes setting{1, 0};  // the action: set
+    bytes setting = action_set;
     append_tlv(setting, tlv_key, record);
     EXPECT_EQ(request(command_keys, station, setting).result, 0);
     send_frame(handshake);
@@ -407,7 +416,7 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
     bytes key{'a', 'b', 'c', 'd', 'e'};
     bytes record{0, 0, 7, 0, 5, 0, 1, 1};  // WEP, for all frames, its size; key 1, which sends
     append(record, key);
-    bytes setting{1, 0};  // the action: set
+    bytes setting = action_set;
     append_tlv(setting, tlv_key, record);
     EXPECT_EQ(request(command_keys, station, setting).result, 0);
     peer.keys().set_group(1, link_cipher{cipher_suite::wep40, key, 1});
@@ -431,7 +440,7 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
 
     send_frame(ethernet(guest_mac, own_mac, 7));
     peer.send(ethernet(own_mac, guest_mac, 8));
-    ASSERT_TRUE(wait_until([&] { return !heard.empty() && !frames.empty(); }));
+    ASSERT_TRUE(wait_until([&] { return !heard.empty() && !from_data_port.empty(); }));
     EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
     peer.stop();
     ASSERT_TRUE(wait_until([&] { return event(event_alone).has_value(); }));
@@ -442,7 +451,7 @@ TEST_F(W5j2, runs_a_protected_network)
 {
     start();
     constexpr std::uint8_t wpa2 = 0x20, ccmp = 8;
-    bytes settings{1, 0};  // the action: set
+    bytes settings = action_set;
     append_tlv(settings, tlv_name, view_of("printer"));
     append_tlv(settings, tlv_band_and_channel, bytes{0, 11});
     append_tlv(settings, tlv_protocol, bytes{wpa2, 0});
@@ -467,9 +476,9 @@ TEST_F(W5j2, runs_a_protected_network)
     EXPECT_EQ(request(command_list_stations, access_point, {}).body[0], 1) << "stations";
 
     wire.transmit(ethernet(own_second_mac, guest_mac, 1));
-    ASSERT_TRUE(wait_until([&] { return !frames.empty(); }));
-    EXPECT_EQ(frames[0][0], 1) << "the interface's type";
-    EXPECT_EQ(frames[0][1], 1) << "its number, as in the commands";
+    ASSERT_TRUE(wait_until([&] { return !from_data_port.empty(); }));
+    EXPECT_EQ(from_data_port[0][0], 1) << "the interface's type";
+    EXPECT_EQ(from_data_port[0][1], 1) << "its number, as in the commands";
     guest.leave();
     ASSERT_TRUE(wait_until([&] { return event(event_station_left).has_value(); }));
 }
