@@ -26,16 +26,16 @@ void low_power_processor::set_input(unsigned source, bool high)
 {
     active_[source] = high;
     sources_[source].set(high);
-    listen();
+    check_watched_sources();
 }
 
-void low_power_processor::listen()
+void low_power_processor::check_watched_sources()
 {
     if (!core_sleeps_ || woken_by_)
         return;
-    auto heard = active_ & watched_;
-    if (heard.any())
-        wake_core(static_cast<unsigned>(heard._Find_first()));
+    auto asking = active_ & watched_;
+    if (asking.any())
+        wake_core(static_cast<unsigned>(asking._Find_first()));
 }
 
 void low_power_processor::wake_core(unsigned reason)
@@ -59,7 +59,7 @@ void low_power_processor::obey(std::uint32_t word)
         woken_by_.reset();
         if (longest_sleep_ > 0)
             alarm_.after(longest_sleep_ * alarm_step);
-        listen();
+        check_watched_sources();
         break;
     case core_runs:
         core_sleeps_ = false;

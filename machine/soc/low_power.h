@@ -34,7 +34,7 @@ private:
     static constexpr unsigned alarm_reason = source_count;  // the time has passed
 
     void obey(std::uint32_t command);
-    void listen();
+    void check_watched_sources();
     void wake_core(unsigned reason);
 
     std::vector<interrupt_line> sources_;

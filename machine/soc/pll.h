@@ -15,7 +15,7 @@ public:
 
 private:
     std::uint32_t controls_[4] = {};
-    nanoseconds switched_on_{0};
+    nanoseconds started_{0};  // when it was last switched on
 };
 
 }  // namespace machine

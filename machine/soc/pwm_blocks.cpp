@@ -21,9 +21,9 @@ constexpr std::uint32_t control_enable = 0x01;
 constexpr std::uint32_t status_second = 1u << 29;
 
 // The bus clock counts, or with bits 4 to 7 of the control register a slower one.
-nanoseconds count_time_of(std::uint32_t value)
+nanoseconds count_time_of(std::uint32_t control_value)
 {
-    return count_time(5ns, value >> 4 & 0xF);
+    return count_time(5ns, control_value >> 4 & 0xF);
 }
 
 }  // namespace
@@ -44,26 +44,27 @@ pwm_blocks::position pwm_blocks::find_position(unsigned number) const
     const block &which = blocks_[number];
     std::uint32_t cycle = which.lengths[0] + which.lengths[1];
     if (!runs(number) || cycle == 0)
-        return {false, 0};
+        return {.semicycle = 0, .count = 0};
     std::int64_t counts = (now() - which.started) / count_time_of(which.control) - which.delay;
     if (counts < 0)
-        return {false, 0};
+        return {.semicycle = 0, .count = 0};
     auto count = static_cast<std::uint32_t>(counts % cycle);
-    bool second = count >= which.lengths[0];
-    return {second, second ? count - which.lengths[0] : count};
+    if (count < which.lengths[0])
+        return {.semicycle = 0, .count = count};
+    return {.semicycle = 1, .count = count - which.lengths[0]};
 }
 
 // The count goes on towards the new end.
-void pwm_blocks::set_length(unsigned number, bool second, std::uint32_t length)
+void pwm_blocks::set_length(unsigned number, unsigned semicycle, std::uint32_t length)
 {
     block &which = blocks_[number];
     position at = find_position(number);
-    which.lengths[second] = length;
+    which.lengths[semicycle] = length;
     if (!runs(number))
         return;
-    if (at.second == second && at.count >= length)
+    if (at.semicycle == semicycle && at.count >= length)
         report_misuse("PWM", "block %u has passed its new length %u", number, length);
-    std::uint32_t counts = which.delay + (at.second ? which.lengths[0] : 0) + at.count;
+    std::uint32_t counts = which.delay + (at.semicycle == 1 ? which.lengths[0] : 0) + at.count;
     which.started = now() - counts * count_time_of(which.control);
 }
 
@@ -84,7 +85,7 @@ std::uint32_t pwm_blocks::read(std::uint32_t offset)
         return which.lengths[1];
     case status: {
         position at = find_position(number);
-        return at.count | (at.second ? status_second : 0);
+        return at.count | (at.semicycle == 1 ? status_second : 0);
     }
     default:
         return 0;
@@ -114,10 +115,10 @@ void pwm_blocks::write(std::uint32_t offset, std::uint32_t value)
         which.delay = value;
         break;
     case first_length:
-        set_length(number, false, value);
+        set_length(number, 0, value);
         break;
     case second_length:
-        set_length(number, true, value);
+        set_length(number, 1, value);
         break;
     }
 }

@@ -28,13 +28,13 @@ private:
         nanoseconds started{0};
     };
     struct position {
-        bool second;  // semicycle
-        std::uint32_t count;
+        unsigned semicycle;   // 0 or 1
+        std::uint32_t count;  // from its beginning
     };
 
     // Before the delay is over, and while the block stands, it is the beginning.
     position find_position(unsigned number) const;
-    void set_length(unsigned number, bool second, std::uint32_t length);
+    void set_length(unsigned number, unsigned semicycle, std::uint32_t length);
 
     std::uint32_t enabled_ = 0;
     block blocks_[32];

@@ -21,7 +21,7 @@ enum mailbox_command : std::uint16_t {
 
 constexpr std::uint16_t no_operation = 0x1200;
 constexpr std::uint16_t wait_for_command = 0x2000;
-constexpr std::uint16_t go_to = 0x3000;
+constexpr std::uint16_t go_to = 0x3000;  // plus the number of the word
 
 constexpr nanoseconds reset_time = 15us;
 constexpr nanoseconds command_time = 2us;  // the front end's serial port
@@ -38,7 +38,7 @@ bool scan_coprocessor::waits_for_command() const
         std::uint16_t instruction = memory_[at % memory_.size()];
         if (instruction == wait_for_command)
             return true;
-        if (instruction / memory_.size() == go_to / memory_.size())  // to any word
+        if (instruction >= go_to && instruction < go_to + memory_.size())
             at = instruction - go_to;
         else if (instruction == no_operation)
             ++at;

@@ -46,6 +46,11 @@ constexpr std::uint32_t status_received = 1u << 3;
 constexpr std::uint32_t dma_receives = 1u << 0;
 constexpr std::uint32_t dma_transmits = 1u << 1;
 
+unsigned bits_per_frame(std::uint32_t control_value)
+{
+    return (control_value & frame_size) + 1;
+}
+
 }  // namespace
 
 void spi_master::select(std::uint32_t slaves)
@@ -84,26 +89,27 @@ void spi_master::transmit(std::uint32_t frame)
 void spi_master::begin_next()
 {
     if (enabled_ && slaves_ && !sending_.empty() && !exchanged_.pending())
-        exchanged_.after(((control_ & frame_size) + 1) * std::max(divisor_, 2u) * bus_clock);
+        exchanged_.after(bits_per_frame(control_) * std::max(divisor_, 2u) * bus_clock);
 }
 
 std::uint16_t spi_master::ask_device(std::uint16_t frame)
 {
     if (selected_)
         return selected_->exchange(frame);
-    if (!std::exchange(missed_, true))
+    if (!missing_device_reported_)
         report_misuse("spi", "there is no device at slave select 0x%x", slaves_);
+    missing_device_reported_ = true;
     return spi_silence;
 }
 
 void spi_master::exchange()
 {
-    std::uint32_t bits = (2u << (control_ & frame_size)) - 1;
-    auto frame = static_cast<std::uint16_t>(sending_.front() & bits);
+    std::uint32_t frame_mask = (1u << bits_per_frame(control_)) - 1;
+    auto frame = static_cast<std::uint16_t>(sending_.front() & frame_mask);
     sending_.pop_front();
     std::uint16_t answer = control_ & loopback ? frame : ask_device(frame);
     if (received_.size() < fifo_depth)
-        received_.push_back(answer & bits);
+        received_.push_back(answer & frame_mask);
     else
         report_misuse("spi", "a frame came while the FIFO was full and is lost");
     begin_next();
@@ -172,9 +178,9 @@ std::uint32_t spi_master::read(std::uint32_t offset)
         return raw_interrupts();
     case clear_overflow:
     case clear_interrupts: {
-        bool was = std::exchange(overflowed_, false);
+        bool had_overflowed = std::exchange(overflowed_, false);
         update();
-        return was;
+        return had_overflowed;
     }
     case dma_control:
         return dma_control_;

@@ -43,7 +43,7 @@ private:
     dma_request transmit_dma_;
     std::array<spi_device *, 16> devices_ = {};
     spi_device *selected_ = nullptr;
-    bool missed_ = false;  // the firmware has talked to nobody, which was reported
+    bool missing_device_reported_ = false;
 
     std::deque<std::uint16_t> sending_;
     std::deque<std::uint16_t> received_;
@@ -52,7 +52,7 @@ private:
     // Registers, with what they hold after a reset.
     bool enabled_ = false;
     bool overflowed_ = false;
-    std::uint32_t control_ = 7;
+    std::uint32_t control_ = 7;  // frames of 8 bits
     std::uint32_t slaves_ = 0;
     std::uint32_t divisor_ = 0;
     std::uint32_t transmit_threshold_ = 0;

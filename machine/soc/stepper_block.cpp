@@ -41,16 +41,16 @@ constexpr std::size_t queue_length = 2;
 constexpr double step_clock_hz = 196e6;
 constexpr std::uint32_t low_24_bits = 0xFFFFFF;
 
-bool makes_steps(std::uint32_t command)
-{
-    return (command & command_type) == type_step;
-}
-
 }  // namespace
 
 bool stepper_block::command::is_endless() const
 {
     return word & command_endless;
+}
+
+bool stepper_block::command::makes_steps() const
+{
+    return (word & command_type) == type_step;
 }
 
 bool stepper_block::runs() const
@@ -60,7 +60,7 @@ bool stepper_block::runs() const
 
 bool stepper_block::makes_steps() const
 {
-    return runs() && machine::makes_steps(commands_.front().word);
+    return runs() && commands_.front().makes_steps();
 }
 
 double stepper_block::running_pulses() const
@@ -81,7 +81,7 @@ std::int64_t stepper_block::running_count() const
 }
 
 // A step takes `period` x `multiplier` clocks. A command without steps is over almost at once.
-void stepper_block::load()
+void stepper_block::load_command()
 {
     if (commands_.size() == queue_length) {
         report_misuse("stepper block", "a command was loaded while two others wait");
@@ -96,11 +96,11 @@ void stepper_block::load()
                          .steps = steps,
                          .word = word});
     if (commands_.size() == 1)
-        begin(now());
+        begin_first_command(now());
 }
 
-// The first command begins, if there is one and the block runs.
-void stepper_block::begin(nanoseconds when)
+// Nothing begins while the block stands or has no command.
+void stepper_block::begin_first_command(nanoseconds when)
 {
     begun_ = when;
     over_.cancel();
@@ -114,7 +114,7 @@ void stepper_block::begin(nanoseconds when)
     observer_();
 }
 
-void stepper_block::drop_first()
+void stepper_block::end_first_command()
 {
     count_ += running_count();
     pulses_ += std::floor(running_pulses());
@@ -124,8 +124,8 @@ void stepper_block::drop_first()
 
 void stepper_block::when_over()
 {
-    drop_first();
-    begin(over_.due());  // the clock may be past that time already
+    end_first_command();
+    begin_first_command(over_.due());  // the clock may be past that time already
     update();
 }
 
@@ -134,23 +134,23 @@ void stepper_block::set_control(std::uint32_t value)
     bool ran = registers_[reg_control / 4] & control_run;
     bool is_to_run = value & control_run;
     if (ran && !is_to_run && !commands_.empty())
-        drop_first();
+        end_first_command();
     registers_[reg_control / 4] = value;
     if (ran != is_to_run)
-        begin(now());
+        begin_first_command(now());
 }
 
 void stepper_block::set_action(std::uint32_t value)
 {
     if ((value & action_abort) && !commands_.empty()) {
-        drop_first();
-        begin(now());
+        end_first_command();
+        begin_first_command(now());
     }
     // While the block runs, the reset leaves the queue alone.
     if ((value & action_reset_queue) && !(registers_[reg_control / 4] & control_run))
         commands_.clear();
     if (value & action_clear_counter)
-        count_ = -running_count();
+        count_ = -running_count();  // the counter register then reads 0
     registers_[reg_action / 4] = value;
 }
 
@@ -189,7 +189,7 @@ void stepper_block::write(std::uint32_t offset, std::uint32_t value)
         break;
     case reg_load:
         if (value & 1)
-            load();
+            load_command();
         break;
     case reg_interrupt_clear:
         pending_ &= ~value;

@@ -24,7 +24,7 @@ public:
     {
     }
 
-    // The steps made since power-on, forward and backward ones added up, with the part of the
+    // The step pulses since power-on, forward and backward ones added up, with the part of the
     // current one.
     double pulses() const { return pulses_ + running_pulses(); }
     // Whether the command that runs turns the motor, and doesn't hold it.
@@ -44,14 +44,15 @@ private:
         double steps;
         std::uint32_t word;  // as in the command register
         bool is_endless() const;
+        bool makes_steps() const;
     };
 
     bool runs() const;
     double running_pulses() const;
     std::int64_t running_count() const;
-    void load();
-    void begin(nanoseconds when);
-    void drop_first();
+    void load_command();
+    void begin_first_command(nanoseconds when);
+    void end_first_command();
     void when_over();
     void set_control(std::uint32_t value);
     void set_action(std::uint32_t value);

@@ -57,7 +57,7 @@ void timer_block::start(timer &which)
 void timer_block::expire(timer &which)
 {
     which.interrupt.set(true);
-    if (&which == timers_ && (watchdog_ & watchdog_enabled)) {
+    if (&which == &timers_[0] && (watchdog_ & watchdog_enabled)) {
         reset_();
         return;
     }
@@ -105,9 +105,10 @@ std::uint32_t timer_block::read(std::uint32_t offset)
     case current:
         if (which.held)
             return which.load;
-        return which.control & enabled ? static_cast<std::uint32_t>((true_now() - which.started) /
-                                                                    count_time_of(which.control))
-                                       : 0;
+        if (!(which.control & enabled))
+            return 0;
+        return static_cast<std::uint32_t>((true_now() - which.started) /
+                                          count_time_of(which.control));
     default:
         return 0;
     }

@@ -8,10 +8,11 @@ constexpr nanoseconds clock_period = 40ns;  // 25 MHz
 // Unread bytes are reported after so many byte times in which none came and none was read.
 constexpr int silence_bytes = 4;
 
+// While divisor_access is set, the first two registers are the divisor's low and high byte.
 enum uart_register : std::uint32_t {
-    data = 0x00,              // the divisor's low byte while divisor_access is set
-    interrupt_enable = 0x04,  // the divisor's high byte
-    interrupt_ident = 0x08,   // written: FIFO control
+    data = 0x00,
+    interrupt_enable = 0x04,
+    interrupt_ident = 0x08,  // written: FIFO control
     line_control = 0x0C,
     modem_control = 0x10,
     line_status_register = 0x14,
@@ -26,9 +27,13 @@ constexpr std::uint32_t two_stop_bits = 0x04;
 constexpr std::uint32_t parity_on = 0x08;
 constexpr std::uint32_t divisor_access = 0x80;
 
-// Bits of the FIFO control, of the modem control and of the interrupt enable register.
+// Bits of the FIFO control.
 constexpr std::uint32_t reset_receive_fifo = 2, reset_transmit_fifo = 4;
+
+// Bits of the modem control.
 constexpr std::uint32_t request_to_send = 2;
+
+// Bits of the interrupt enable register.
 constexpr std::uint32_t received_interrupt = 1, empty_interrupt = 2;
 
 enum interrupt_cause : std::uint32_t {
@@ -85,6 +90,12 @@ void uart::byte_arrived()
     waiting_.pop_front();
     silence_.after(silence_bytes * byte_time());
     expect_next_byte();
+    update();
+}
+
+void uart::time_out()
+{
+    timed_out_ = true;
     update();
 }
 
@@ -158,15 +169,15 @@ std::uint32_t uart::status() const
 
 std::uint32_t uart::read(std::uint32_t offset)
 {
-    bool divisor = line_control_ & divisor_access;
+    bool accesses_divisor = line_control_ & divisor_access;
     switch (offset) {
     case data: {
-        std::uint32_t value = divisor ? divisor_ & 0xFF : take_received();
+        std::uint32_t value = accesses_divisor ? divisor_ & 0xFF : take_received();
         update();
         return value;
     }
     case interrupt_enable:
-        return divisor ? divisor_ >> 8 : interrupts_enabled_;
+        return accesses_divisor ? divisor_ >> 8 : interrupts_enabled_;
     case interrupt_ident:
         return interrupt_id();
     case line_control:
@@ -188,16 +199,16 @@ std::uint32_t uart::read(std::uint32_t offset)
 
 void uart::write(std::uint32_t offset, std::uint32_t value)
 {
-    bool divisor = line_control_ & divisor_access;
+    bool accesses_divisor = line_control_ & divisor_access;
     switch (offset) {
     case data:
-        if (divisor)
+        if (accesses_divisor)
             divisor_ = (divisor_ & 0xFF00) | (value & 0xFF);
         else
             transmit(static_cast<std::uint8_t>(value));
         break;
     case interrupt_enable:
-        if (divisor)
+        if (accesses_divisor)
             divisor_ = (divisor_ & 0xFF) | (value & 0xFF) << 8;
         else
             interrupts_enabled_ = value;

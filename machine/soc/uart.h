@@ -45,6 +45,7 @@ private:
     void byte_sent();
     void byte_arrived();
     void expect_next_byte();
+    void time_out();
     void update();
 
     interrupt_line interrupt_;
@@ -56,7 +57,7 @@ private:
 
     event sent_{[this] { byte_sent(); }};
     event arrival_{[this] { byte_arrived(); }};
-    event silence_{[this] { timed_out_ = true, update(); }};
+    event silence_{[this] { time_out(); }};
     bool timed_out_ = false;  // bytes have lain in the FIFO for a while
 
     // The boot loader leaves the line at 115200 baud, 8 data bits, no parity, one stop bit.

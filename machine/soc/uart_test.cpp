@@ -21,13 +21,12 @@ TEST_F(UartModel, forgets_the_time_out_of_bytes_that_were_cleared)
 {
     bus_write32(modem_control, request_to_send);
     bus_write32(interrupt_enable, received_interrupt);
-    board.serial(1).send("bytes");
     for (auto time : {600us, 10'000us}) {  // before their time-out, and after it
+        board.serial(1).send("bytes");
         board.run_for(time);
         bus_write32(fifo_control, clear_both_fifos);
         board.run_for(10ms);
         EXPECT_EQ(bus_read32(interrupt_ident), no_interrupt);
-        board.serial(1).send("bytes");
     }
 }
 

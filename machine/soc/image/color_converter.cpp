@@ -79,7 +79,8 @@ void color_converter::write(std::uint32_t offset, std::uint32_t value)
         report_misuse("colour converter", "its table is used while access is off");
 
     std::uint32_t address = read(reg_table_address);
-    std::uint64_t &entry = table_[bit_field(address, 0, 10) * banks + bit_field(address, 10, 3)];
+    unsigned word = bit_field(address, 0, 10), bank = bit_field(address, 10, 3);
+    std::uint64_t &entry = table_[word * banks + bank];
     if (offset == reg_table_write) {
         entry = widen(value);
         register_block::write(reg_table_address,

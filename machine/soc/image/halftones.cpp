@@ -148,8 +148,10 @@ void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &err
         std::fill(here, here + first, 0);
         std::fill(here + end, here + width, 0);
     }
-    if (first == end)
-        return std::swap(errors[0], errors[1]);
+    if (first == end) {
+        std::swap(errors[0], errors[1]);
+        return;
+    }
     choose_dots(row.data() + first, here + first, end - first, step);
 
     // No pixel depends on another here, so the compiler can take several at once.
@@ -175,7 +177,7 @@ void error_diffusion::choose_dots(std::uint8_t *pixels, std::int32_t *errors, st
     const std::int32_t next_weight = weights_[0], second_weight = weights_[4];
 
     std::int32_t last = 0, before_last = 0;
-    for (std::ptrdiff_t x = step > 0 ? 0 : width - 1; width > 0; x += step, --width) {
+    for (std::ptrdiff_t x = step > 0 ? 0 : width - 1; x >= 0 && x < width; x += step) {
         std::int32_t tone = pixels[x] << fraction_bits;
         if (pixels[x] != white && pixels[x] != black)
             tone += errors[x] + ((last * next_weight + before_last * second_weight) >> weight_bits);
@@ -184,7 +186,8 @@ void error_diffusion::choose_dots(std::uint8_t *pixels, std::int32_t *errors, st
         level dot = levels[tone >> fraction_bits];
         pixels[x] = static_cast<std::uint8_t>(dot.size);
         before_last = last;
-        errors[x] = last = tone - dot.density;
+        last = tone - dot.density;
+        errors[x] = last;
     }
 }
 

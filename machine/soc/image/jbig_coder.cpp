@@ -74,7 +74,7 @@ public:
                          ? jbg85_dec_end(&library_)
                          : jbg85_dec_in(&library_, reinterpret_cast<std::uint8_t *>(input.data()),
                                         input.size(), &taken);
-        if (rows_ == image_.height)
+        if (rows_done_ == image_.height)
             state_ = state::complete;
         else if (result == JBG_EOK_INTR)
             state_ = state::working;
@@ -93,7 +93,7 @@ private:
         std::size_t end = self.output_->size() + wanted;
         append(*self.output_, row, std::min(size, wanted));
         self.output_->resize(end);
-        ++self.rows_;
+        ++self.rows_done_;
         self.decoded_bytes_ += std::max(size, wanted);
         return self.decoded_bytes_ >= raw_bytes_per_run;
     }
@@ -103,7 +103,7 @@ private:
     jbg85_dec_state library_;
     std::vector<std::byte> *output_ = nullptr;
     std::size_t decoded_bytes_ = 0;  // in this run
-    std::uint32_t rows_ = 0;
+    std::uint32_t rows_done_ = 0;
 };
 
 class encoder : public jbig_coder {
@@ -134,7 +134,7 @@ public:
 private:
     void encode_row()
     {
-        unsigned spare_bits = -image_.width % 8;
+        std::size_t spare_bits = 8 * rows_[0].size() - image_.width;
         rows_[0].back() &= static_cast<std::uint8_t>(0xFF << spare_bits);
         jbg85_enc_lineout(&library_, rows_[0].data(), rows_[1].data(), rows_[2].data());
         std::rotate(rows_.begin(), rows_.end() - 1, rows_.end());

@@ -55,8 +55,10 @@ constexpr std::uint32_t control_reset = 1u << 31;  // of the top block too
 constexpr std::uint32_t cause_encoded = 1u << 0;
 constexpr std::uint32_t cause_decoded = 1u << 1;
 constexpr std::uint32_t cause_end_of_image = 1u << 2;
-// The error bit for each jpeg_fault.
-constexpr std::uint32_t fault_causes[] = {0, 1u << 30, 1u << 31, 1u << 29, 1u << 28};
+constexpr std::uint32_t cause_bad_header = 1u << 28;
+constexpr std::uint32_t cause_bad_code = 1u << 29;
+constexpr std::uint32_t cause_early_marker = 1u << 30;
+constexpr std::uint32_t cause_bad_restart = 1u << 31;
 
 enum : std::uint32_t { top_pending = 0x00, top_control = 0x04, top_version = 0x08 };
 constexpr std::uint32_t formatter_version = 0x08;
@@ -73,24 +75,41 @@ enum : std::uint32_t {
 };
 constexpr std::uint32_t row_bytes_mask = 0xFFFFF;
 constexpr std::uint32_t channel_cause_end = 1u << 0;
-constexpr std::uint32_t engine_config = 0x00;
+constexpr std::uint32_t engine_config = 0x00;  // 0 switches the DMA engine off
 
 // Inputs of the collector: the four engines, their channels' registers, the core.
 constexpr unsigned channels = 4;
 constexpr unsigned core_input = 2 * channels;
 
+std::uint32_t cause_of(jpeg_fault fault)
+{
+    switch (fault) {
+    case jpeg_fault::none:
+        break;
+    case jpeg_fault::early_marker:
+        return cause_early_marker;
+    case jpeg_fault::bad_restart:
+        return cause_bad_restart;
+    case jpeg_fault::bad_code:
+        return cause_bad_code;
+    case jpeg_fault::bad_header:
+        return cause_bad_header;
+    }
+    return 0;
+}
+
 }  // namespace
 
 jpeg_block::interrupt_registers::interrupt_registers(std::uint32_t size, std::uint32_t enable,
                                                      interrupt_line line)
-    : register_block{size}, enable_{enable}, line_{line}
+    : register_block{size}, enable_{enable}, pending_{enable + 4}, clear_{enable + 8}, line_{line}
 {
 }
 
 void jpeg_block::interrupt_registers::write(std::uint32_t offset, std::uint32_t value)
 {
-    std::uint32_t pending = read(enable_ + 4);
-    if (offset == enable_ + 8)
+    std::uint32_t pending = read(pending_);
+    if (offset == clear_)
         pending &= ~value;
     else
         register_block::write(offset, value);
@@ -99,7 +118,7 @@ void jpeg_block::interrupt_registers::write(std::uint32_t offset, std::uint32_t 
 
 void jpeg_block::interrupt_registers::raise(std::uint32_t causes)
 {
-    set_pending(read(enable_ + 4) | causes);
+    set_pending(read(pending_) | causes);
 }
 
 void jpeg_block::interrupt_registers::clear_all()
@@ -109,7 +128,7 @@ void jpeg_block::interrupt_registers::clear_all()
 
 void jpeg_block::interrupt_registers::set_pending(std::uint32_t causes)
 {
-    register_block::write(enable_ + 4, causes);
+    register_block::write(pending_, causes);
     line_.set(causes & read(enable_));
 }
 
@@ -254,7 +273,7 @@ jpeg_matrix jpeg_block::matrix()
 {
     if (converter_.read(converter_control) & converter_bypass)
         return std::nullopt;
-    constexpr int unused_bits = 32 - 14;
+    constexpr int unused_bits = 32 - 14;  // above a weight's sign
     std::array<int, 9> weights;
     for (std::uint32_t i = 0; i < weights.size(); ++i)
         weights[i] = static_cast<int>(converter_.read(converter_matrix + 4 * i) << unused_bits) >>
@@ -273,10 +292,18 @@ void jpeg_block::schedule()
 // One slice. When it has to wait for a DMA engine, that engine schedules the next.
 void jpeg_block::work()
 {
-    if (phase_ == phase::idle && input().engine.has_buffer())
-        encodes() ? start_encoder() : start_decoder();
-    if (phase_ == phase::coding && drain())
-        encoder_ ? encode() : decode();
+    if (phase_ == phase::idle && input().engine.has_buffer()) {
+        if (encodes())
+            start_encoder();
+        else
+            start_decoder();
+    }
+    if (phase_ == phase::coding && drain()) {
+        if (encoder_)
+            encode();
+        else
+            decode();
+    }
     if (phase_ == phase::draining && drain())
         end_image();
     while (phase_ == phase::ended && input().engine.has_buffer())
@@ -289,7 +316,7 @@ void jpeg_block::start_encoder()
     row_bytes_ = pixels_in_.registers.read(channel_row_bytes) & row_bytes_mask;
     band_.resize(row_bytes_ * bit_field(pixels_in_.registers.read(channel_band_rows), 0, 6));
     if (band_.empty() || row_bytes_ < wanted.width * wanted.planes.size()) {
-        stop_at(jpeg_fault::bad_header);
+        stop_on_fault(jpeg_fault::bad_header);
         return;
     }
     phase_ = phase::coding;
@@ -297,7 +324,7 @@ void jpeg_block::start_encoder()
     encoder_->write_header(produced_);
     if (!(core_.read(core_control) & control_header))
         produced_.clear();
-    stop_at(encoder_->fault());
+    stop_on_fault(encoder_->fault());
 }
 
 void jpeg_block::start_decoder()
@@ -315,7 +342,7 @@ void jpeg_block::start_decoder()
     maker.write_header(header);
     decoder_->feed(header);
     decoder_->skip(core_.read(core_data_offset));
-    stop_at(maker.fault());
+    stop_on_fault(maker.fault());
 }
 
 void jpeg_block::encode()
@@ -326,11 +353,12 @@ void jpeg_block::encode()
     band_filled_ = 0;
     encoder_->write_rows(band_, row_bytes_, produced_);
     rows_encoded_ += band_.size() / row_bytes_;
-    if (rows_encoded_ >= bit_field(core_.read(core_dimensions), 16, 16)) {
+    std::uint32_t height = bit_field(core_.read(core_dimensions), 16, 16);
+    if (rows_encoded_ >= height) {
         encoder_->finish(produced_);
         phase_ = phase::draining;
     }
-    if (!stop_at(encoder_->fault()))
+    if (!stop_on_fault(encoder_->fault()))
         schedule();
 }
 
@@ -341,7 +369,7 @@ void jpeg_block::decode()
     if (state == complete) {
         phase_ = phase::draining;
     } else if (state == failed) {
-        stop_at(decoder_->fault());
+        stop_on_fault(decoder_->fault());
     } else if (state == working) {
         schedule();
     } else if (coded_in_.engine.has_buffer()) {
@@ -379,13 +407,13 @@ void jpeg_block::end_image()
     core_.raise(cause_end_of_image | (encodes() ? cause_encoded : cause_decoded));
 }
 
-// Returns whether there is a fault.
-bool jpeg_block::stop_at(jpeg_fault fault)
+// Returns whether there is one.
+bool jpeg_block::stop_on_fault(jpeg_fault fault)
 {
     if (fault == jpeg_fault::none)
         return false;
     phase_ = phase::ended;
-    core_.raise(fault_causes[static_cast<int>(fault)]);
+    core_.raise(cause_of(fault));
     return true;
 }
 

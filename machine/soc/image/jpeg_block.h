@@ -45,7 +45,7 @@ private:
     private:
         void set_pending(std::uint32_t causes);
 
-        std::uint32_t enable_;
+        const std::uint32_t enable_, pending_, clear_;  // offsets of the three
         interrupt_line line_;
     };
 
@@ -75,13 +75,14 @@ private:
     void decode();
     bool drain();
     void end_image();
-    bool stop_at(jpeg_fault fault);
+    bool stop_on_fault(jpeg_fault fault);
 
     bool encodes();
     channel &input() { return encodes() ? pixels_in_ : coded_in_; }
     channel &output() { return encodes() ? coded_out_ : pixels_out_; }
     jpeg_frame frame();
-    // Bit n of `lengths` is set when there are codes of n + 1 bits.
+    // Tables are in the order DC 0, AC 0, DC 1, AC 1. Bit n of `lengths` is set when there are
+    // codes of n + 1 bits.
     jpeg_frame::huffman_table huffman_table(unsigned index, std::uint32_t lengths);
     jpeg_matrix matrix();
 
@@ -94,12 +95,12 @@ private:
     phase phase_ = phase::idle;
     std::optional<jpeg_encoder> encoder_;
     std::optional<jpeg_decoder> decoder_;
-    byte_vector band_;  // the encoder's MCU row, of which so much has come:
-    std::size_t band_filled_ = 0;
+    byte_vector band_;             // the next MCU row for the encoder
+    std::size_t band_filled_ = 0;  // the bytes of it that have come
     std::size_t row_bytes_ = 0;
     std::uint32_t rows_encoded_ = 0;
-    byte_vector produced_;  // waits for output buffers, which have taken so much of it:
-    std::size_t drained_ = 0;
+    byte_vector produced_;     // waits for output buffers
+    std::size_t drained_ = 0;  // the bytes of it that they have taken
     bool chain_is_new_ = true;
     event slice_{[this] { work(); }};
 };

@@ -22,11 +22,12 @@ constexpr std::size_t most_unread_bytes = 1024 * 1024;
 constexpr std::array jfif_to_ycc{1224, 2404, 466, -691, -1357, 2048, 2048, -1715, -333};
 constexpr std::array jfif_to_rgb{4096, 0, 5742, 4096, -1410, -2925, 4096, 7258, -1};
 
-enum conversion : bool { to_ycc, to_rgb };
+enum conversion { to_ycc, to_rgb };
 
 void convert(std::span<std::byte> pixels, const std::array<int, 9> &matrix, conversion way)
 {
-    const int offset_in = way == to_rgb ? chroma_offset : 0, offset_out = chroma_offset - offset_in;
+    const int offset_in = way == to_rgb ? chroma_offset : 0;
+    const int offset_out = way == to_ycc ? chroma_offset : 0;
     for (; pixels.size() >= matrix_planes; pixels = pixels.subspan(matrix_planes)) {
         const int in[] = {std::to_integer<int>(pixels[0]),
                           std::to_integer<int>(pixels[1]) - offset_in,
@@ -138,17 +139,21 @@ struct jpeg_encoder::library : jpeg_destination_mgr {
         coder.image_height = frame.height;
         coder.input_components = static_cast<int>(frame.planes.size());
         bool is_color = frame.planes.size() == matrix_planes;
-        if (is_color && matrix != jfif_to_ycc)
+        if (!is_color) {
+            coder.in_color_space = JCS_UNKNOWN;
+        } else if (matrix == jfif_to_ycc) {
+            coder.in_color_space = JCS_RGB;
+        } else {
+            coder.in_color_space = JCS_YCbCr;
             own_matrix = matrix;
-        coder.in_color_space = !is_color               ? JCS_UNKNOWN
-                               : matrix == jfif_to_ycc ? JCS_RGB
-                                                       : JCS_YCbCr;
+        }
         jpeg_set_defaults(&coder);
         coder.write_JFIF_header = FALSE;
         coder.restart_interval = frame.restart_interval;
-        for (int index = 0; const jpeg_frame::plane &plane : frame.planes) {
+        for (int index = 0; index < coder.input_components; ++index) {
+            const jpeg_frame::plane &plane = frame.planes[index];
             jpeg_component_info &component = coder.comp_info[index];
-            component.component_id = ++index;
+            component.component_id = index + 1;
             component.h_samp_factor = plane.across;
             component.v_samp_factor = plane.down;
             component.quant_tbl_no = plane.quantisation;
@@ -275,10 +280,11 @@ struct jpeg_decoder::library : jpeg_source_mgr {
         bool is_color = coder.num_components == matrix_planes;
         if (is_color)
             coder.jpeg_color_space = JCS_YCbCr;  // whatever the markers say
-        if (is_color && format.matrix != jfif_to_rgb)
+        coder.out_color_space = coder.jpeg_color_space;
+        if (is_color && format.matrix == jfif_to_rgb)
+            coder.out_color_space = JCS_RGB;
+        else if (is_color)
             own_matrix = format.matrix;
-        coder.out_color_space =
-            is_color && format.matrix == jfif_to_rgb ? JCS_RGB : coder.jpeg_color_space;
         jpeg_start_decompress(&coder);
 
         // A single plane isn't interleaved, so its MCU is one block.
@@ -358,7 +364,10 @@ jpeg_decoder::state jpeg_decoder::run(byte_vector &rows)
 {
     library &self = *library_;
     bool has_band = false;
-    self.errors.run([&] { has_band = (self.band_rows != 0 || self.start()) && self.fill_band(); });
+    self.errors.run([&] {
+        bool has_header = self.band_rows != 0 || self.start();
+        has_band = has_header && self.fill_band();
+    });
     if (fault() != jpeg_fault::none)
         return state::failed;
     if (!has_band)

@@ -16,8 +16,8 @@ using byte_vector = std::vector<std::byte>;
 // What the header of a baseline file says.
 struct jpeg_frame {
     struct plane {
-        int across, down;  // sampling factors
-        int quantisation, dc_table, ac_table;
+        int across, down;                      // sampling factors
+        int quantisation, dc_table, ac_table;  // numbers of its tables
     };
     struct huffman_table {
         std::array<std::uint8_t, 16> counts;  // of the codes of each length

@@ -153,11 +153,12 @@ void pipp_block::send_row(std::span<const std::byte> row, unsigned output)
     if (converter_.is_bypassed()) {
         std::copy_n(row.begin(), std::min(row.size(), output_row_.size()), bytes);
     } else if (bit_field(splitter_.read(reg_config), 0, 3) == whole_pixels) {
-        for (std::size_t i = std::min(output_row_.size(), toners_.size() * plane_count); i-- > 0;)
+        const std::size_t count = std::min(output_row_.size(), toners_.size() * plane_count);
+        for (std::size_t i = 0; i < count; ++i)
             bytes[i] = toner_of(toners[i / plane_count], i % plane_count);
     } else {
-        for (std::size_t x = 0, width = std::min(output_row_.size(), toners_.size()); x < width;
-             ++x)
+        const std::size_t count = std::min(output_row_.size(), toners_.size());
+        for (std::size_t x = 0; x < count; ++x)
             bytes[x] = toner_of(toners[x], output);
     }
     if (destination.engine.put(output_row_) != output_row_.size())
