@@ -34,7 +34,10 @@ enum option_code : std::uint8_t {
 std::map<std::uint8_t, bytes> read_options(byte_reader in)
 {
     std::map<std::uint8_t, bytes> options;
-    for (std::uint8_t code; in.left() != 0 && (code = in.u8()) != option_end;) {
+    while (in.left() != 0) {
+        std::uint8_t code = in.u8();
+        if (code == option_end)
+            break;
         if (code != option_pad)
             options[code] = copy_of(in.bytes(in.u8()));
     }
@@ -60,7 +63,9 @@ std::optional<datagram> dhcp_server::answer(const endpoint &self, const datagram
     auto type = static_cast<message_type>(byte_reader{options[option_message_type]}.u8());
     if (on_message)
         on_message({type, asked.to.mac == broadcast_mac, options});
-    if (type == bootp ? !serves_bootp : !serves_dhcp || (type != discover && type != request))
+    bool is_served =
+        type == bootp ? serves_bootp : serves_dhcp && (type == discover || type == request);
+    if (!is_served)
         return std::nullopt;
 
     ip_address wanted = options[option_requested_address];

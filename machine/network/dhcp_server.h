@@ -13,7 +13,7 @@ public:
     static constexpr std::uint16_t port = 67;
     static constexpr std::uint32_t for_ever = 0xFFFFFFFF;
 
-    // As in DHCP's option for it, which BOOTP messages don't have.
+    // The values of DHCP's option 53. A message without that option is one of BOOTP.
     enum message_type : std::uint8_t {
         bootp,
         discover,
@@ -31,10 +31,10 @@ public:
         std::map<std::uint8_t, bytes> options;  // by their codes
     };
 
-    // What the replies say. What is empty is left out. A request for another address than `address`
-    // gets a NAK.
     bool serves_dhcp = true;
     bool serves_bootp = false;
+    // What the replies say. What is empty is left out. A request for another address than `address`
+    // gets a NAK.
     ip_address address, mask, router, wins;
     std::vector<ip_address> dns;
     std::string host_name, domain_name;

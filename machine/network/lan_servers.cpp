@@ -90,7 +90,8 @@ constexpr std::uint8_t on_link_and_autonomous = 0xC0;
 std::optional<datagram> dhcp6_server::answer(const endpoint &self, const datagram &asked)
 {
     byte_reader in{asked.data};
-    auto type = heard.emplace_back(static_cast<message_type>(in.u8()));
+    auto type = static_cast<message_type>(in.u8());
+    heard.push_back(type);
     bytes message{type == solicit ? advertise : reply};
     append(message, in.bytes(3));  // transaction
     if (!serves || in.failed())
@@ -101,12 +102,14 @@ std::optional<datagram> dhcp6_server::answer(const endpoint &self, const datagra
     append_option(message, option_server, duid);
     append_option(message, option_client, find_option(in, option_client).rest());
     if (type != release && type != decline) {
-        bytes leased = address, association, name{0};  // no flags
+        bytes leased = address;
         append_be32(leased, preferred_s);
         append_be32(leased, valid_s);
-        append_be32(association, find_option(in, option_association).be32());
+        bytes association;
+        append_be32(association, find_option(in, option_association).be32());  // its id
         append(association, bytes(8));  // the client chooses T1 and T2
         append_option(association, option_address, leased);
+        bytes name{0};  // no flags
         append(name, encode_name(fqdn));
         append_option(message, option_association, association);
         append_option(message, option_dns, dns);
@@ -136,10 +139,12 @@ std::optional<datagram> dns_server::answer(const datagram &asked) const
     std::uint8_t code = failure == 0 && found.empty() ? no_such_name : failure;
 
     bytes message;
-    const int questions = 1, answers = found.empty() ? 0 : 1, authorities = 0, additional = 0;
-    for (unsigned field :
-         {int{id}, dns_response | code, questions, answers, authorities, additional})
-        append_be16(message, field);
+    append_be16(message, id);
+    append_be16(message, dns_response | code);
+    append_be16(message, 1);                      // questions
+    append_be16(message, found.empty() ? 0 : 1);  // answers
+    append_be16(message, 0);                      // authorities
+    append_be16(message, 0);                      // additional records
     append(message, name);
     append_be16(message, type);
     append_be16(message, class_internet);

@@ -1,23 +1,9 @@
 #include "machine/network/lan_switch.h"
 
-#include <algorithm>
-
 namespace machine {
 namespace {
 
 constexpr std::size_t most_stations = 4096;
-
-mac_address mac_at(frame_view ethernet, std::size_t offset)
-{
-    mac_address mac;
-    std::ranges::copy(ethernet.subspan(offset, mac_size), mac.begin());
-    return mac;
-}
-
-bool is_for_group(const mac_address &address)
-{
-    return address[0] & 1;
-}
 
 }  // namespace
 
@@ -56,10 +42,10 @@ void lan_switch::take(unsigned port, frame_view arriving)
 {
     if (arriving.size() < 2 * mac_size)
         return;
-    mac_address to = mac_at(arriving, 0), from = mac_at(arriving, mac_size);
+    mac_address to = ethernet_destination(arriving), from = ethernet_source(arriving);
     if (stations_.size() >= most_stations)
         stations_.clear();
-    if (!is_for_group(from))
+    if (!is_group(from))
         stations_[from] = port;
     if (auto known = stations_.find(to); known != stations_.end()) {
         if (known->second != port)

@@ -95,7 +95,7 @@ void local_network::give_guest_address(const datagram &asked)
 bool local_network::may_leave(const ip_packet &packet) const
 {
     // libslirp would send multicasts and broadcasts on the host's real network.
-    if (packet.to.mac[0] & 1)
+    if (is_group(packet.to.mac))
         return false;
     if (reach_ == reach::anywhere)
         return true;

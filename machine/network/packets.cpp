@@ -28,13 +28,6 @@ constexpr struct {
 } checksum_fields[] = {
     {protocol_icmp, 2}, {protocol_icmp6, 2}, {protocol_udp, 6}, {protocol_tcp, 16}};
 
-mac_address read_mac(byte_reader &in)
-{
-    mac_address mac{};
-    std::ranges::copy(in.bytes(mac.size()), mac.begin());
-    return mac;
-}
-
 void read_ipv4(byte_reader &in, ip_packet &packet)
 {
     std::size_t header_size = (in.u8() & 0x0F) * 4u;
@@ -140,6 +133,11 @@ mac_address random_mac()
     return address;
 }
 
+bool is_group(const mac_address &address)
+{
+    return address[0] & 1;
+}
+
 ip_address ip(const char *text)
 {
     bool has_colon = std::string_view{text}.find(':') != std::string_view::npos;
@@ -161,10 +159,37 @@ mac_address multicast_mac(const ip_address &group)
     return {0x01, 0x00, 0x5E, static_cast<std::uint8_t>(group[1] & 0x7F), group[2], group[3]};
 }
 
+mac_address read_mac(byte_reader &in)
+{
+    mac_address mac{};
+    std::ranges::copy(in.bytes(mac.size()), mac.begin());
+    return mac;
+}
+
+mac_address ethernet_destination(frame_view ethernet)
+{
+    byte_reader in{ethernet};
+    return read_mac(in);
+}
+
+mac_address ethernet_source(frame_view ethernet)
+{
+    byte_reader in{ethernet};
+    in.skip(mac_size);
+    return read_mac(in);
+}
+
+std::uint16_t ethernet_type(frame_view ethernet)
+{
+    byte_reader in{ethernet};
+    in.skip(2 * mac_size);
+    return in.be16();
+}
+
 std::optional<arp_packet> read_arp(frame_view received)
 {
     byte_reader in{received};
-    in.skip(2 * sizeof(mac_address));
+    in.skip(2 * mac_size);
     if (in.be16() != type_arp)
         return std::nullopt;
     in.skip(6);  // types and lengths
@@ -183,7 +208,10 @@ std::optional<ip_packet> read_ip(frame_view received)
     std::uint16_t type = in.be16();
     if (type != type_ipv4 && type != type_ipv6)
         return std::nullopt;
-    (type == type_ipv4 ? read_ipv4 : read_ipv6)(in, packet);
+    if (type == type_ipv4)
+        read_ipv4(in, packet);
+    else
+        read_ipv6(in, packet);
     if (in.failed())
         return std::nullopt;
     bool has_ports = packet.protocol == protocol_tcp || packet.protocol == protocol_udp;
@@ -210,7 +238,7 @@ frame write_frame(const arp_packet &packet)
                                     packet.sender.mac, type_arp);
     append_be16(written, 1);  // Ethernet
     append_be16(written, type_ipv4);
-    append(written, bytes{sizeof(mac_address), ipv4_size});
+    append(written, bytes{mac_size, ipv4_size});
     append_be16(written, packet.is_reply ? arp_reply : arp_request);
     for (const endpoint &end : {packet.sender, packet.target}) {
         append(written, end.mac);

@@ -6,11 +6,13 @@
 
 #include "machine/network/cable.h"
 
+class byte_reader;
+
 namespace machine {
 
 using bytes = std::vector<std::uint8_t>;
 using mac_address = std::array<std::uint8_t, 6>;
-using ip_address = bytes;  // 4 or 16
+using ip_address = bytes;  // 4 or 16 of them
 
 constexpr std::size_t mac_size = sizeof(mac_address);
 constexpr mac_address broadcast_mac = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
@@ -26,6 +28,8 @@ constexpr std::size_t tcp_flags_offset = 13;
 
 // A new locally administered address.
 mac_address random_mac();
+// Whether this is a multicast or broadcast address.
+bool is_group(const mac_address &address);
 
 // Reads a text like "10.0.2.15" or "fe80::1". Empty when it is malformed.
 ip_address ip(const char *text);
@@ -55,6 +59,12 @@ struct datagram {
     endpoint from, to;
     bytes data;
 };
+
+mac_address read_mac(byte_reader &in);
+// These give zeros for a frame that is too short.
+mac_address ethernet_destination(frame_view ethernet);
+mac_address ethernet_source(frame_view ethernet);
+std::uint16_t ethernet_type(frame_view ethernet);
 
 // These don't check checksums.
 std::optional<arp_packet> read_arp(frame_view received);

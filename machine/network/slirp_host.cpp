@@ -119,8 +119,7 @@ bool slirp_host::forward(const port_forward &wanted)
     if (slirp_add_hostfwd(slirp_, wanted.is_udp, address_of("127.0.0.1"), 0,
                           address_of(printer_address), wanted.printer_port) != 0)
         return false;
-    std::uint32_t unused = 0;
-    list_descriptors(unused);
+    list_descriptors();
     auto is_new = [this](const pollfd &each) { return !is_forward(each); };
     // Its clients' sockets have the same buffer. One that grew to megabytes would take nothing for
     // minutes while a slow client empties it, and the printer would give the client up.
@@ -189,12 +188,19 @@ void slirp_host::drop_silent_client() const
         connect(longest, &nobody, sizeof nobody);  // resets the connection
 }
 
-void slirp_host::list_descriptors(std::uint32_t &timeout_ms)
+std::uint32_t slirp_host::list_descriptors()
 {
+    std::uint32_t timeout_ms = longest_poll_ms;
     descriptors_.clear();
     slirp_pollfds_fill(slirp_, &timeout_ms, add_descriptor, &descriptors_);
-    may_be_full_ = may_be_full_ && !has_room();
-    if (admits_clients_ && !may_be_full_)
+    return timeout_ms;
+}
+
+void slirp_host::hold_back_clients()
+{
+    if (may_lack_room_)
+        may_lack_room_ = !has_room();
+    if (admits_clients_ && !may_lack_room_)
         return;
     if (admits_clients_)
         drop_silent_client();
@@ -206,13 +212,14 @@ void slirp_host::list_descriptors(std::uint32_t &timeout_ms)
 
 void slirp_host::run_once()
 {
-    std::uint32_t timeout_ms = longest_poll_ms;
-    list_descriptors(timeout_ms);
+    std::uint32_t timeout_ms = list_descriptors();
+    hold_back_clients();
     descriptors_.push_back({.fd = wake_up_, .events = POLLIN});
     int ready = poll(descriptors_.data(), descriptors_.size(), static_cast<int>(timeout_ms));
-    may_be_full_ |= std::ranges::any_of(descriptors_, [this](const pollfd &each) {
-        return each.revents != 0 && is_forward(each);  // a client is let in
-    });
+    bool client_enters = std::ranges::any_of(
+        descriptors_, [this](const pollfd &each) { return each.revents != 0 && is_forward(each); });
+    if (client_enters)
+        may_lack_room_ = true;
     slirp_pollfds_poll(slirp_, ready < 0, events_of_descriptor, &descriptors_);
 
     eventfd_t wake_ups;

@@ -45,8 +45,11 @@ private:
     bool is_forward(const pollfd &listed) const;
     bool has_room() const;
     void drop_silent_client() const;
-    // Lists what to poll, and lowers `timeout_ms` to when libslirp wants its next turn.
-    void list_descriptors(std::uint32_t &timeout_ms);
+    // Lists what to poll, and returns for how many milliseconds: then libslirp wants its next turn.
+    std::uint32_t list_descriptors();
+    // Keeps the forwards from being polled while clients aren't admitted or have no room. In the
+    // latter case, a silent client has to go.
+    void hold_back_clients();
     void run_once();
 
     cable::frame_handler deliver_;
@@ -61,7 +64,7 @@ private:
     std::vector<frame> to_printer_;
     std::vector<pollfd> descriptors_;
     std::vector<int> forward_descriptors_;
-    bool may_be_full_ = true;
+    bool may_lack_room_ = true;  // for the next client; has_room() is only asked then
 };
 
 }  // namespace machine

@@ -16,12 +16,14 @@ namespace {
 
 constexpr std::size_t longest_frame = 65536;
 
-// A host thread of its own. When the device is deleted, the cable has lost its link.
+// Runs on a host thread of its own until the device is deleted. Then the cable loses its link.
 void read_frames(int tap, cable *to_printer)
 {
     frame buffer(longest_frame);
-    for (ssize_t length;
-         (length = read(tap, buffer.data(), buffer.size())) >= 0 || errno == EINTR;) {
+    for (;;) {
+        ssize_t length = read(tap, buffer.data(), buffer.size());
+        if (length < 0 && errno != EINTR)
+            break;
         if (length > 0)
             post([to_printer, arrived = frame(buffer.begin(), buffer.begin() + length)] {
                 to_printer->deliver(arrived);

@@ -1,7 +1,5 @@
 #include "machine/network/test_lan.h"
 
-#include <algorithm>
-
 #include "common/base/bytes/byte_reader.h"
 
 namespace machine {
@@ -19,11 +17,6 @@ constexpr std::uint8_t flag_solicited = 0x40;
 constexpr std::uint8_t flag_override = 0x20;
 constexpr std::size_t target_offset = 8;
 constexpr std::uint8_t option_target_mac = 2;
-
-bool is_for_group(frame_view sent)
-{
-    return sent[0] & 1;
-}
 
 }  // namespace
 
@@ -66,19 +59,20 @@ bool test_lan::answers_for(const ip_address &address) const
 
 void test_lan::take_from_printer(frame_view sent)
 {
-    if (sent.size() < 2 * sizeof printer_mac_ || is_lost())
+    if (sent.size() < 2 * mac_size || is_lost())
         return;
-    std::ranges::copy(sent.subspan(sizeof printer_mac_, sizeof printer_mac_), printer_mac_.begin());
+    printer_mac_ = ethernet_source(sent);
     std::optional<ip_packet> packet = read_ip(sent);
     std::optional<datagram> udp = packet ? read_udp(*packet) : std::nullopt;
     if (udp)
         datagrams.push_back(*udp);
 
     // The peer shares the printer's stack, whose sockets would get their own broadcasts back.
-    bool is_for_server = std::ranges::equal(sent.first(sizeof server.mac), server.mac);
-    if (!is_for_server && !(udp && is_for_group(sent)))
+    mac_address to = ethernet_destination(sent);
+    bool is_for_server = to == server.mac;
+    if (!is_for_server && !(udp && is_group(to)))
         peer_cable_.deliver(sent);
-    if (!is_for_server && !is_for_group(sent))
+    if (!is_for_server && !is_group(to))
         return;
 
     if (std::optional<arp_packet> arp = read_arp(sent))

@@ -19,7 +19,7 @@ enum command : std::uint8_t {
     read_key = 0x80,
     begin_update = 0xA0,
     begin_short_update = 0xA1,
-    end_of_image = 0xA2,
+    end_of_firmware = 0xA2,
     end_update = 0xA3,
     sleep = 0xB0,  // accepted, without any effect here
 };
@@ -72,7 +72,7 @@ void panel_controller::restart()
     pixels_.fill(0);
     lamps_.fill(lamp_off);
     last_change_ = true_now();
-    updates_ = false;
+    is_updating_ = false;
     keys_ = {code_restarted};
     pins_.set(request_pin, true);
     ask_.after(start_time);
@@ -136,21 +136,24 @@ bool panel_controller::is_intact() const
                                                       0, std::bit_xor{}) == received_[size];
 }
 
-// What goes out while the next byte comes in. During an update, a key's code comes with the check
-// byte of the question.
+// How many bytes come in before a key's code goes out: the question, its check byte, and a zero
+// while the controller accepts it. During an update, the code already goes out with the check byte.
+std::size_t panel_controller::key_place() const
+{
+    return is_updating_ ? header_size : header_size + 2;
+}
+
+// What goes out while the next byte comes in.
 std::uint8_t panel_controller::answer() const
 {
-    std::uint8_t key = keys_.empty() ? 0 : keys_.front();
-    if (updates_)
-        return received_[0] == read_key && received_.size() == header_size ? key : 0;
-    std::size_t first = checked_size() + 1;
-    if (received_.size() == first)
-        return is_intact();
-    if (received_.size() < first)
+    if (received_[0] == read_key && received_.size() == key_place())
+        return keys_.empty() ? 0 : keys_.front();
+    std::size_t frame_size = checked_size() + 1;
+    if (is_updating_ || received_.size() < frame_size)
         return 0;
-    std::size_t place = received_.size() - first - 1;
-    if (received_[0] == read_key)
-        return place == 0 ? key : 0;
+    if (received_.size() == frame_size)
+        return is_intact();
+    std::size_t place = received_.size() - frame_size - 1;
     if (received_[0] == tell_version && place < version_size)
         return static_cast<std::uint8_t>(version()[place]);
     return 0;
@@ -162,8 +165,7 @@ void panel_controller::deselect()
         return;
     std::uint8_t command = received_[0];
     if (command == read_key) {
-        std::size_t key_place = updates_ ? header_size : header_size + 2;
-        if (received_.size() <= key_place || !is_intact() || keys_.empty())
+        if (received_.size() <= key_place() || !is_intact() || keys_.empty())
             return;
         keys_.pop_front();
         last_change_ = true_now();
@@ -206,25 +208,25 @@ void panel_controller::report(std::uint8_t progress)
     ask_.after(request_pause);
 }
 
-// The command that began the update also brings the image, part by part.
+// The command that began the update also brings the firmware, part by part.
 void panel_controller::update(std::uint8_t command)
 {
     if (command == end_update) {
-        updates_ = false;
-    } else if (!updates_) {
-        updates_ = true;
-        image_.clear();
+        is_updating_ = false;
+    } else if (!is_updating_) {
+        is_updating_ = true;
+        new_firmware_.clear();
         report(update_ready);
-    } else if (command == end_of_image) {
-        bool fits = image_.size() >= version_size && image_.size() <= firmware_size;
+    } else if (command == end_of_firmware) {
+        bool fits = new_firmware_.size() >= version_size && new_firmware_.size() <= firmware_size;
         if (fits)
-            firmware_.change(0, std::as_bytes(std::span{image_}));
-        image_.clear();
+            firmware_.change(0, std::as_bytes(std::span{new_firmware_}));
+        new_firmware_.clear();
         report(fits ? update_is_finished : update_begins_again);
         if (!fits)
             keys_.push_back(update_ready);
     } else {
-        image_.insert(image_.end(), received_.begin() + header_size, received_.end());
+        new_firmware_.insert(new_firmware_.end(), received_.begin() + header_size, received_.end());
         report(update_continues);
     }
 }

@@ -65,6 +65,7 @@ private:
     void let_go();
     std::uint8_t answer() const;
     std::size_t checked_size() const;
+    std::size_t key_place() const;
     bool is_intact() const;
     void obey();
     void show();
@@ -86,8 +87,8 @@ private:
     std::array<std::uint8_t, lamp_count> lamps_;
     nanoseconds last_change_{0};
 
-    bool updates_ = false;
-    std::vector<std::uint8_t> image_;
+    bool is_updating_ = false;
+    std::vector<std::uint8_t> new_firmware_;
 };
 
 }  // namespace machine

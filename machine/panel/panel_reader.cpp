@@ -94,6 +94,8 @@ char32_t choose(const letters &alike, bool in_cyrillic)
     return found != alike.end() ? *found : alike.front();
 }
 
+}  // namespace
+
 void append_utf8(std::string &text, char32_t letter)
 {
     if (letter < 0x80) {
@@ -108,19 +110,17 @@ void append_utf8(std::string &text, char32_t letter)
     }
 }
 
-}  // namespace
-
 std::string read_panel_line(const panel_controller &panel, unsigned line)
 {
     static const letters unknown{U'?'};
     std::vector<const letters *> read;
-    for (unsigned cell = 0; cell < cells; ++cell) {
+    for (unsigned cell = 0; cell < cells;) {
         const letters *narrow = find(glyph_at(panel, line, cell, 1));
         bool may_be_wide =
             cell + 1 < cells && !(narrow && find(glyph_at(panel, line, cell + 1, 1)));
         const letters *wide = may_be_wide ? find(glyph_at(panel, line, cell, 2)) : nullptr;
-        cell += wide != nullptr;
         read.push_back(wide ? wide : narrow ? narrow : &unknown);
+        cell += wide ? 2 : 1;
     }
     bool in_cyrillic =
         std::ranges::any_of(read, [](const letters *alike) { return is_only_cyrillic(*alike); });

@@ -77,15 +77,16 @@ const panel_button *find_button(const std::string &name)
 
 struct key_press {
     const panel_button *button;
-    unsigned count = 1;  // 0: it is held
+    unsigned count = 1;
+    bool is_held = false;  // once, for a second
 
-    std::uint8_t code() const { return count ? button->code : button->held_code; }
+    std::uint8_t code() const { return is_held ? button->held_code : button->code; }
 };
 
 void carry_out(panel_controller &panel, const key_press &given)
 {
-    if (given.count == 0)
-        panel.hold(given.button->held_code);
+    if (given.is_held)
+        return panel.hold(given.button->held_code);
     for (unsigned i = 0; i < given.count; ++i)
         panel.press(given.button->code);
 }
@@ -104,7 +105,7 @@ std::vector<key_press> read_keys(arguments words, std::string &complaint)
     if (words.size() != 2 || !one.button)
         return {};
     if (words[1] == "long") {
-        one.count = 0;
+        one.is_held = true;
         if (one.button->held_code == 0) {
             complaint = "Only up, down and wifi can be held.\n";
             return {};
@@ -221,9 +222,10 @@ answer tap(panel_controller &panel, arguments words)
 
 // --- looking
 
-// Each character shows two columns and four rows of pixels: it is U+2800, with a bit for each dot.
+// Each character shows two columns and four rows of pixels, with a bit for each dot.
 std::string draw_in_braille(const panel_controller &panel)
 {
+    constexpr char32_t without_dots = 0x2800;
     constexpr unsigned dot_bits[4][2] = {{0x01, 0x08}, {0x02, 0x10}, {0x04, 0x20}, {0x40, 0x80}};
     std::string text;
     for (unsigned y = 0; y < panel_controller::height; y += 4) {
@@ -231,8 +233,7 @@ std::string draw_in_braille(const panel_controller &panel)
             unsigned shown = 0;
             for (unsigned i = 0; i < 8; ++i)
                 shown |= panel.is_dark(x + i % 2, y + i / 2) ? dot_bits[i / 2][i % 2] : 0;
-            text += {'\xE2', static_cast<char>(0xA0 | shown >> 6),
-                     static_cast<char>(0x80 | (shown & 0x3F))};
+            append_utf8(text, without_dots | shown);
         }
         text += "\n";
     }

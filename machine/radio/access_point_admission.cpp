@@ -27,9 +27,11 @@ void access_point_mac::take_management(const air_frame &heard, const mpdu_header
         return answer_association(heard, header);
     case frame_kind::deauthentication:
     case frame_kind::disassociation:
-        if (auto gone = stations_.find(header.transmitter); gone != stations_.end())
-            remove(gone,
-                   byte_reader{frame_view{heard.mpdu}.subspan(header_size(heard.mpdu))}.le16());
+        if (auto gone = stations_.find(header.transmitter); gone != stations_.end()) {
+            frame_view body = frame_view{heard.mpdu}.subspan(header_size(heard.mpdu));
+            std::uint16_t reason = byte_reader{body}.le16();
+            remove(gone, reason);
+        }
         return;
     case frame_kind::action:
         return decline_block_acknowledgement(heard.mpdu, header);
@@ -72,17 +74,15 @@ void access_point_mac::answer_authentication(frame_view mpdu, const mpdu_header 
     bool is_opened = header.flags & flag_protected && is_wep && group_keys_.open(opened);
     byte_reader in{frame_view{opened}.subspan(header_size(opened))};
     std::uint16_t algorithm = in.le16(), step = in.le16();
-    bytes challenge(challenge_size, address_.back());
+    const bytes challenge(challenge_size, address_.back());
+    auto returned = find_element(elements_of(opened), element_challenge).value_or(frame_view{});
+    bool is_proven = is_opened && std::ranges::equal(returned, challenge);
     std::uint16_t answer = status_good;
     if (algorithm != open_system && !(algorithm == shared_key && is_wep))
         answer = status_unknown_algorithm;
     else if (!is_welcome(header.transmitter))
         answer = status_refused;
-    else if (step == 3 &&
-             (!is_opened ||
-              !std::ranges::equal(
-                  find_element(elements_of(opened), element_challenge).value_or(frame_view{}),
-                  challenge)))
+    else if (step == 3 && !is_proven)
         answer = status_wrong_challenge;
 
     bytes body;
@@ -178,12 +178,12 @@ void access_point_mac::begin_handshake(station &guest, const security_element &c
                           .is_wpa2 = chosen.is_wpa2,
                           .pairwise = chosen.pairwise[0],
                           .group = chosen.group,
-                          .access_point_element = security_elements_[chosen.is_wpa2],
+                          .access_point_element = chosen.is_wpa2 ? wpa2_element_ : wpa_element_,
                           .station_element = std::move(element)};
     guest.handshake.emplace(
         std::move(terms), network_key_, group_, settings_.handshake,
         authenticator::actions{
-            .send = [this, &guest](frame_view ethernet) { transmit_data(&guest, ethernet, false); },
+            .send = [this, &guest](frame_view ethernet) { transmit_data(&guest, ethernet); },
             .install = [&guest](link_cipher key) { guest.keys.set_pairwise(std::move(key)); },
             .done = [this, &guest] { let_in(guest); },
             .failed = [this, &guest](std::uint16_t reason) { throw_out(guest.address, reason); }});

@@ -54,12 +54,11 @@ void access_point_mac::start(access_point_settings settings)
         }
         group_keys_.use_group(security.wep_key_id);
     }
-    security_element offered{.group = security.group, .pairwise = security.pairwise};
-    for (bool is_wpa2 : {false, true}) {
-        offered.is_wpa2 = is_wpa2;
-        bool has = is_wpa2 ? security.has_wpa2() : security.has_wpa();
-        security_elements_[is_wpa2] = has ? write_security_element(offered) : bytes{};
-    }
+    security_element offered{
+        .is_wpa2 = false, .group = security.group, .pairwise = security.pairwise};
+    wpa_element_ = security.has_wpa() ? write_security_element(offered) : bytes{};
+    offered.is_wpa2 = true;
+    wpa2_element_ = security.has_wpa2() ? write_security_element(offered) : bytes{};
     beacon_.after(0ns);
 }
 
@@ -130,10 +129,10 @@ bytes access_point_mac::announcement(frame_kind kind, const mac_address &to, boo
     if (kind == frame_kind::beacon)
         append_tim(mpdu);
     append_element(mpdu, element_erp, bytes{0});
-    append(mpdu, security_elements_[true]);
+    append(mpdu, wpa2_element_);
     if (settings_.has_11n)
         append_11n(mpdu);
-    append(mpdu, security_elements_[false]);
+    append(mpdu, wpa_element_);
     append(mpdu,
            kind == frame_kind::beacon ? settings_.beacon_elements : settings_.response_elements);
     return mpdu;
@@ -170,9 +169,11 @@ void access_point_mac::send_beacon()
     removed_.clear();
     transmit(announcement(frame_kind::beacon, broadcast_mac, !settings_.is_hidden),
              management_rate);
-    if (dtim_count_ == 0)
+    if (dtim_count_ == 0) {
         send_waiting_group_frames();
-    dtim_count_ = (dtim_count_ == 0 ? std::max(settings_.dtim_period, 1u) : dtim_count_) - 1;
+        dtim_count_ = std::max(settings_.dtim_period, 1u);
+    }
+    --dtim_count_;
     ask_silent_stations();
     beacon_.again(std::max(settings_.beacon_interval, 1u) * time_unit);
 }
@@ -180,8 +181,10 @@ void access_point_mac::send_beacon()
 void access_point_mac::send_waiting_group_frames()
 {
     std::vector<frame> waiting = std::exchange(waiting_group_frames_, {});
-    for (const frame &each : waiting)
-        transmit_data(nullptr, each, &each != &waiting.back());
+    for (std::size_t i = 0; i < waiting.size(); ++i) {
+        bool more_follow = i + 1 < waiting.size();
+        transmit_data(nullptr, waiting[i], more_follow);
+    }
 }
 
 void access_point_mac::ask_silent_stations()
@@ -287,7 +290,7 @@ void access_point_mac::send(frame_view ethernet)
         if (guest && (guest->may_send || is_eapol(ethernet)))
             send_to(*guest, ethernet);
     } else if (std::ranges::none_of(stations_, [](auto &each) { return each.second->is_dozing; })) {
-        transmit_data(nullptr, ethernet, false);
+        transmit_data(nullptr, ethernet);
     } else if (waiting_group_frames_.size() < most_waiting) {
         waiting_group_frames_.push_back(copy_of(ethernet));
     }
@@ -296,7 +299,7 @@ void access_point_mac::send(frame_view ethernet)
 void access_point_mac::send_to(station &guest, frame_view ethernet)
 {
     if (!guest.is_dozing)
-        transmit_data(&guest, ethernet, false);
+        transmit_data(&guest, ethernet);
     else if (guest.waiting.size() < most_waiting)
         guest.waiting.push_back(copy_of(ethernet));
 }
@@ -323,11 +326,12 @@ void access_point_mac::transmit_data(station *to, frame_view ethernet, bool more
     bytes mpdu = write_data(ethernet, address_, data_way::from_network, to && to->has_qos);
     if (mpdu.empty())
         return;
-    mpdu[1] |= more_follow ? flag_more_data : 0;
-    bool has_own_key = to && to->keys.has_pairwise();
-    // Before the handshake is done, EAPOL passes in the clear.
-    if (has_own_key)
-        to->keys.protect(mpdu, false);
+    if (more_follow)
+        mpdu[1] |= flag_more_data;
+    // Once a station has its own key, EAPOL is encrypted like data. Before, it passes in the clear.
+    constexpr bool as_eapol = false;
+    if (to && to->keys.has_pairwise())
+        to->keys.protect(mpdu, as_eapol);
     else if (!to || !settings_.security.has_handshake())
         group_keys_.protect(mpdu, is_eapol(ethernet));
     transmit(std::move(mpdu), settings_.has_11n ? data_rate : data_rate_without_11n);
@@ -343,7 +347,7 @@ void access_point_mac::transmit_management(frame_kind kind, const mac_address &t
 
 void access_point_mac::transmit(bytes mpdu, unsigned rate, air::sent_action sent)
 {
-    set_sequence(mpdu, sequence_++ & 0x0FFF);
+    set_sequence(mpdu, sequence_++);
     air_.send(*this, {std::move(mpdu), settings_.channel, rate}, std::move(sent));
 }
 

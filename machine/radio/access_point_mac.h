@@ -64,7 +64,7 @@ public:
     static constexpr std::uint16_t reason_inactive = 4;
 
     access_point_mac(air &around, const mac_address &address, access_point_events events,
-                     int signal = -45);
+                     int signal = usual_signal);
     ~access_point_mac() override;
 
     const mac_address &address() const { return address_; }
@@ -143,7 +143,7 @@ private:
     void note_power_save(station &guest, bool dozing);
     void send_to(station &guest, frame_view ethernet);
     void send_waiting(station &guest);
-    void transmit_data(station *to, frame_view ethernet, bool more_follow);
+    void transmit_data(station *to, frame_view ethernet, bool more_follow = false);
     void transmit_management(frame_kind kind, const mac_address &to, frame_view body);
     void transmit(bytes mpdu, unsigned rate, air::sent_action sent = {});
 
@@ -151,8 +151,8 @@ private:
     const mac_address address_;
     access_point_events events_;
     access_point_settings settings_;
-    bytes security_elements_[2];  // WPA, WPA2
-    bytes network_key_;           // empty without a handshake
+    bytes wpa_element_, wpa2_element_;  // each empty when the network doesn't offer it
+    bytes network_key_;                 // empty without a handshake
 
     std::map<mac_address, std::unique_ptr<station>> stations_;
     // Until the next beacon, since one of their own actions may have removed them.

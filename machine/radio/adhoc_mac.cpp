@@ -52,8 +52,7 @@ void adhoc_mac::announce(frame_kind kind, const mac_address &to)
     append_le16(mpdu, capability_adhoc | (settings_.is_protected ? capability_privacy : 0));
     append_element(mpdu, element_name, view_of(settings_.name));
     append_rates(mpdu);
-    auto number = static_cast<std::uint8_t>(settings_.channel);
-    append_element(mpdu, element_channel, {&number, 1});
+    append_element(mpdu, element_channel, bytes{static_cast<std::uint8_t>(settings_.channel)});
     append_element(mpdu, element_adhoc, bytes{0, 0});  // the ATIM window: none
     set_sequence(mpdu, sequence_++);
     air_.send(*this, {std::move(mpdu), settings_.channel, management_rate});
@@ -63,8 +62,11 @@ void adhoc_mac::send(frame_view ethernet, air::sent_action sent)
 {
     constexpr bool with_qos = false, is_eapol = false;
     bytes mpdu = write_data(ethernet, settings_.bssid, data_way::ad_hoc, with_qos);
-    if (!is_running() || mpdu.empty())
-        return sent ? sent(false) : void();
+    if (!is_running() || mpdu.empty()) {
+        if (sent)
+            sent(false);
+        return;
+    }
     set_sequence(mpdu, sequence_++);
     keys_.protect(mpdu, is_eapol);
     air_.send(*this, {std::move(mpdu), settings_.channel, data_rate_without_11n}, std::move(sent));

@@ -16,6 +16,7 @@
 namespace machine {
 
 constexpr nanoseconds time_unit = 1024us;  // in which beacon intervals are counted
+constexpr int usual_signal = -45;          // how loud a radio is heard, in dBm
 
 struct air_frame {
     bytes mpdu;         // the whole 802.11 frame, header to body, without its checksum (FCS)
@@ -56,7 +57,7 @@ public:
 
     // `signal` is how loud the others hear this radio, in dBm. A radio that has joined already only
     // gets the new signal.
-    void join(radio &joining, int signal = -45);
+    void join(radio &joining, int signal = usual_signal);
     // What the radio still wanted to send is dropped, and its `sent` actions aren't called. Every
     // radio leaves before it is destroyed.
     void leave(radio &leaving);

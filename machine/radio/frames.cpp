@@ -40,13 +40,6 @@ std::uint8_t type_of(frame_view mpdu)
     return mpdu.empty() ? type_control : mpdu[0] & type_mask;
 }
 
-mac_address read_mac(byte_reader &in)
-{
-    mac_address mac{};
-    std::ranges::copy(in.bytes(mac.size()), mac.begin());
-    return mac;
-}
-
 // An MSDU begins with the LLC header, except for a few old protocols that nobody needs here.
 std::optional<frame> ethernet_of(const mac_address &to, const mac_address &from, frame_view msdu)
 {
@@ -152,11 +145,6 @@ bool is_qos(frame_kind kind)
     return (bits & type_mask) == type_data && bits & subtype_qos;
 }
 
-bool is_group(const mac_address &address)
-{
-    return address[0] & 1;
-}
-
 bytes write_data(frame_view ethernet, const mac_address &bssid, data_way way, bool with_qos)
 {
     if (ethernet.size() < ethernet_header_size)
@@ -205,26 +193,6 @@ std::vector<frame> read_data(frame_view mpdu)
     }
     std::optional<frame> carried = ethernet_of(to, from, mpdu.subspan(size));
     return carried ? std::vector<frame>{std::move(*carried)} : std::vector<frame>{};
-}
-
-std::uint16_t ethernet_type(frame_view ethernet)
-{
-    byte_reader in{ethernet};
-    in.skip(2 * mac_size);
-    return in.be16();
-}
-
-mac_address ethernet_destination(frame_view ethernet)
-{
-    byte_reader in{ethernet};
-    return read_mac(in);
-}
-
-mac_address ethernet_source(frame_view ethernet)
-{
-    byte_reader in{ethernet};
-    in.skip(mac_size);
-    return read_mac(in);
 }
 
 frame_view elements_of(frame_view mpdu)

@@ -92,7 +92,6 @@ void set_sequence(bytes &mpdu, std::uint16_t sequence);
 bool is_data(frame_view mpdu);
 bool is_management(frame_view mpdu);
 bool is_qos(frame_kind kind);
-bool is_group(const mac_address &address);
 
 // --- Ethernet
 
@@ -105,10 +104,6 @@ constexpr std::uint8_t llc_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
 bytes write_data(frame_view ethernet, const mac_address &bssid, data_way way, bool with_qos);
 // What a data frame carries in the clear: nothing, one Ethernet frame, or those of an A-MSDU.
 std::vector<frame> read_data(frame_view mpdu);
-// These give zeros for a frame that is too short.
-std::uint16_t ethernet_type(frame_view ethernet);
-mac_address ethernet_destination(frame_view ethernet);
-mac_address ethernet_source(frame_view ethernet);
 
 // --- elements
 

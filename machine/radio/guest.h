@@ -23,7 +23,7 @@ public:
         no_keys,    // the passphrase is wrong
     };
 
-    wifi_guest(air &around, const mac_address &address, cable &stack, int signal = -45);
+    wifi_guest(air &around, const mac_address &address, cable &stack, int signal = usual_signal);
     wifi_guest(const wifi_guest &) = delete;
     wifi_guest &operator=(const wifi_guest &) = delete;
 

@@ -61,7 +61,8 @@ class station_mac : public radio {
 public:
     static constexpr std::uint16_t reason_leaving = 3;
 
-    station_mac(air &around, const mac_address &address, station_events events, int signal = -45);
+    station_mac(air &around, const mac_address &address, station_events events,
+                int signal = usual_signal);
     ~station_mac() override;
 
     const mac_address &address() const { return address_; }
