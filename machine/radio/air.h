@@ -32,6 +32,7 @@ class radio {
 public:
     static constexpr unsigned deaf = 0;
     static constexpr unsigned any_channel = 0xFFFF;
+    static constexpr int usual_signal = -45;  // in dBm, as the others hear it
 
     virtual ~radio() = default;
 
@@ -56,7 +57,7 @@ public:
 
     // `signal` is how loud the others hear this radio, in dBm. A radio that has joined already only
     // gets the new signal.
-    void join(radio &joining, int signal = -45);
+    void join(radio &joining, int signal = radio::usual_signal);
     // What the radio still wanted to send is dropped, and its `sent` actions aren't called. Every
     // radio leaves before it is destroyed.
     void leave(radio &leaving);

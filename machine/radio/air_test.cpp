@@ -13,7 +13,7 @@ constexpr std::size_t flags_offset = 1;
 
 class antenna : public radio {
 public:
-    antenna(machine::air &around, std::uint8_t number, unsigned channel, int signal = -45)
+    antenna(machine::air &around, std::uint8_t number, unsigned channel, int signal = usual_signal)
         : address{2, 0, 0, 0, 0, number}, tuned{channel}, air_{around}
     {
         air_.join(*this, signal);

@@ -333,9 +333,9 @@ TEST_F(Arvo2100, finds_networks_by_name_and_by_beacon)
     for (const message &each : messages) {
         if (each.id != id_frame_received)
             continue;
-        EXPECT_EQ(each.interface, 2);                               // that of scans
-        EXPECT_EQ(each.content[4], 11);                             // the channel
-        EXPECT_EQ(static_cast<std::int8_t>(each.content[7]), -45);  // the usual signal
+        EXPECT_EQ(each.interface, 2);    // that of scans
+        EXPECT_EQ(each.content[4], 11);  // the channel
+        EXPECT_EQ(static_cast<std::int8_t>(each.content[7]), radio::usual_signal);
         names.push_back(name_in(elements_of(frame_view{each.content}.subspan(16))));
     }
     EXPECT_THAT(names, Contains("secret"));
