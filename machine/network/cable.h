@@ -16,6 +16,8 @@ namespace machine {
 using frame = std::vector<std::uint8_t>;
 using frame_view = std::span<const std::uint8_t>;
 
+constexpr std::size_t ethernet_header_size = 14;  // two addresses and the type
+
 class cable {
 public:
     using frame_handler = std::function<void(frame_view)>;

@@ -14,8 +14,6 @@ namespace {
 
 constexpr std::size_t most_waiting = 256;  // for each dozing station
 
-constexpr std::uint16_t reason_not_associated = 7;
-
 bool is_eapol(frame_view ethernet)
 {
     return ethernet_type(ethernet) == type_eapol;

@@ -59,10 +59,6 @@ struct guest_status {
 
 class access_point_mac : public radio {
 public:
-    // Reason codes of 802.11.
-    static constexpr std::uint16_t reason_unspecified = 1;
-    static constexpr std::uint16_t reason_inactive = 4;
-
     access_point_mac(air &around, const mac_address &address, access_point_events events,
                      int signal = usual_signal);
     ~access_point_mac() override;

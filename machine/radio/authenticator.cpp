@@ -33,15 +33,14 @@ void authenticator::ask(message next)
     unanswered_ = next;
     tries_ = 0;
     first_counter_ = counter_ + 1;
-    send_again();
+    send_unanswered();
 }
 
-void authenticator::send_again()
+void authenticator::send_unanswered()
 {
-    if (tries_ >= patience_.tries) {
-        bool has_pairwise = unanswered_ == message::group;
-        return owner_.failed(has_pairwise ? reason_group_timeout : reason_handshake_timeout);
-    }
+    if (tries_ >= patience_.tries)
+        return owner_.failed(unanswered_ == message::group ? reason_group_timeout
+                                                           : reason_handshake_timeout);
     late_.after(tries_ == 0 ? patience_.first : patience_.later);
     ++tries_;
     eapol_key key = unanswered_message();
@@ -51,7 +50,7 @@ void authenticator::send_again()
 
 eapol_key authenticator::unanswered_message()
 {
-    eapol_key key = terms_.start_key();
+    eapol_key key = terms_.blank_message();
     key.information |= eapol_ack;
     key.nonce = nonce_;
     if (unanswered_ == message::nonce) {

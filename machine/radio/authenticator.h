@@ -22,9 +22,6 @@ struct handshake_patience {
 
 class authenticator {
 public:
-    // Reason codes of 802.11.
-    static constexpr std::uint16_t reason_handshake_timeout = 15, reason_group_timeout = 16;
-
     struct actions {
         std::function<void(frame_view ethernet)> send;
         std::function<void(link_cipher pairwise)> install;
@@ -52,7 +49,7 @@ private:
     enum class message : std::uint8_t { start, nonce, install, group, none };
 
     void ask(message next);
-    void send_again();
+    void send_unanswered();
     eapol_key unanswered_message();
     void take_nonce(const eapol_key &answer, frame_view ethernet);
 
@@ -69,7 +66,7 @@ private:
     std::uint64_t first_counter_ = 0;  // when `unanswered_` was first sent
     unsigned tries_ = 0;
     bool has_newer_group_ = false;  // than the one in the message that is on its way
-    event late_{[this] { send_again(); }};
+    event late_{[this] { send_unanswered(); }};
 };
 
 }  // namespace machine

@@ -17,15 +17,11 @@
 namespace machine {
 namespace {
 
-constexpr std::size_t ethernet_header_size = 14, eapol_header_size = 4;
-constexpr std::uint8_t eapol_version = 1;
-constexpr std::uint8_t packet_type_key = 3;
 constexpr std::size_t fixed_size = 95;  // from the descriptor to the size of the data
 // 77 bytes stand between the EAPOL header and the MIC.
 constexpr std::size_t mic_offset = ethernet_header_size + eapol_header_size + 77;
 constexpr std::size_t mic_size = 16;
 constexpr std::size_t unused_size = 8 + 8;  // before the MIC: receive counter and zeros
-constexpr std::uint16_t version_md5_rc4 = 1, version_sha1_aes = 2;
 constexpr std::uint16_t tkip_key_size = 32, ccmp_key_size = 16;
 constexpr std::size_t skipped_key_stream = 256;  // RC4's first bytes are weak
 constexpr std::size_t wrap_block = 8;
@@ -34,7 +30,7 @@ constexpr unsigned passphrase_rounds = 4096;
 
 bool uses_rc4(std::uint16_t information)
 {
-    return (information & eapol_version_mask) == version_md5_rc4;
+    return (information & eapol_ciphers_mask) == eapol_md5_rc4;
 }
 
 std::array<std::uint8_t, mic_size> mic_of(frame_view eapol, std::uint16_t information,
@@ -90,11 +86,11 @@ bytes hexadecimal(std::string_view digits)
 
 }  // namespace
 
-eapol_key handshake_terms::start_key() const
+eapol_key handshake_terms::blank_message() const
 {
     bool has_tkip = pairwise == cipher_suite::tkip;
     return {.descriptor = is_wpa2 ? eapol_key::wpa2_descriptor : eapol_key::wpa_descriptor,
-            .information = has_tkip ? version_md5_rc4 : version_sha1_aes,
+            .information = has_tkip ? eapol_md5_rc4 : eapol_sha1_aes,
             .key_size = has_tkip ? tkip_key_size : ccmp_key_size};
 }
 
@@ -145,12 +141,11 @@ bytes reversed_link_key(frame_view key)
 
 std::optional<eapol_key> read_eapol_key(frame_view ethernet)
 {
-    byte_reader in{ethernet};
-    in.skip(ethernet_header_size - 2);
-    if (in.be16() != type_eapol)
+    if (ethernet_type(ethernet) != type_eapol)
         return std::nullopt;
-    in.skip(1);  // version
-    if (in.u8() != packet_type_key)
+    byte_reader in{ethernet};
+    in.skip(ethernet_header_size + 1);  // and the version
+    if (in.u8() != eapol_type_key)
         return std::nullopt;
     byte_reader body = in.nested(in.be16());
     eapol_key key{.descriptor = body.u8(), .information = body.be16(), .key_size = body.be16()};
@@ -170,7 +165,7 @@ frame write_eapol_key(const mac_address &to, const mac_address &from, const eapo
     frame written = copy_of(to);
     append(written, from);
     append_be16(written, type_eapol);
-    append(written, bytes{eapol_version, packet_type_key});
+    append(written, bytes{eapol_version, eapol_type_key});
     append_be16(written, fixed_size + key.data.size());
     written.push_back(key.descriptor);
     append_be16(written, key.information);

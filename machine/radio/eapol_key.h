@@ -1,6 +1,6 @@
 // eapol_key.h: the frames of the handshakes of WPA and WPA2, and the keys that these agree on.
 //
-//     version (1) | 3 (1) | size (2) | descriptor (1) | information (2) | key size (2)
+//     version (1) | type (1) | size (2) | descriptor (1) | information (2) | key size (2)
 //         | replay counter (8) | nonce (32) | IV (16) | receive counter (8) | 0 (8) | MIC (16)
 //         | data size (2) | data
 //
@@ -15,9 +15,20 @@
 
 namespace machine {
 
+// How every EAPOL frame begins, behind its Ethernet header: version, type, size (2).
+constexpr std::uint8_t eapol_version = 1;
+enum eapol_packet_type : std::uint8_t {
+    eapol_type_eap = 0,
+    eapol_type_start = 1,
+    eapol_type_key = 3,
+};
+constexpr std::size_t eapol_header_size = 4;
+
 // The bits of `information`.
 enum eapol_information : std::uint16_t {
-    eapol_version_mask = 0x0007,  // 1: HMAC-MD5 and RC4, 2: HMAC-SHA1 and AES
+    eapol_ciphers_mask = 0x0007,  // one of the next two
+    eapol_md5_rc4 = 1,
+    eapol_sha1_aes = 2,
     eapol_pairwise = 0x0008,
     eapol_install = 0x0040,
     eapol_ack = 0x0080,
@@ -35,6 +46,7 @@ constexpr std::size_t key_nonce_size = 32;
 constexpr std::size_t network_key_size = 32;
 using key_nonce = std::array<std::uint8_t, key_nonce_size>;
 
+// What an EAPOL-Key frame says: a message of a handshake.
 struct eapol_key {
     static constexpr std::uint8_t wpa2_descriptor = 2, wpa_descriptor = 254;
 
@@ -55,8 +67,8 @@ struct handshake_terms {
     // The RSN or WPA elements, whole: that of the beacons, and that of the association request.
     bytes access_point_element, station_element;
 
-    // A message with the descriptor, version and key size that go with these.
-    eapol_key start_key() const;
+    // A message with the descriptor, ciphers and key size that go with these.
+    eapol_key blank_message() const;
 };
 
 // The keys of one connection.
@@ -83,7 +95,7 @@ frame write_eapol_key(const mac_address &to, const mac_address &from, const eapo
 // False for a frame without a MIC, too.
 bool mic_is_right(frame_view ethernet, const pairwise_keys &keys);
 
-// Encrypts `key.data` with the method of the information's version.
+// Encrypts `key.data` with the cipher that its information names.
 void encrypt_key_data(eapol_key &key, const pairwise_keys &keys);
 // Returns it decrypted. Nothing when it was damaged, which only AES notices.
 std::optional<bytes> decrypt_key_data(const eapol_key &key, const pairwise_keys &keys);

@@ -9,6 +9,16 @@ namespace {
 
 using namespace machine;
 
+// A frame as the stream carries it.
+bytes message_with(frame_view mpdu, unsigned frequency)
+{
+    bytes message;
+    append_le16(message, mpdu.size());
+    append_le16(message, frequency);
+    append(message, mpdu);
+    return message;
+}
+
 class FarEnd : public radio_test {};
 
 // Two printers' airs, joined as `socat` does it.
@@ -66,13 +76,9 @@ TEST_F(FarEnd, refuses_other_protocols)
 TEST_F(FarEnd, may_scan_at_5_ghz)
 {
     far_end client{air, [](const bytes &) {}};
-    constexpr std::size_t size = 24;
     constexpr unsigned frequency_of_channel_36 = 5180;
-    bytes message;
-    append_le16(message, size);
-    append_le16(message, frequency_of_channel_36);
-    message.resize(message.size() + size);
-    EXPECT_TRUE(client.receive(message));
+    bytes probe = write_header({.kind = frame_kind::probe_request});
+    EXPECT_TRUE(client.receive(message_with(probe, frequency_of_channel_36)));
 }
 
 TEST_F(FarEnd, owns_its_address_after_thousands_of_others)
@@ -83,11 +89,7 @@ TEST_F(FarEnd, owns_its_address_after_thousands_of_others)
         address[4] = static_cast<std::uint8_t>(i >> 8);
         address[5] = static_cast<std::uint8_t>(i);
         bytes probe = write_header({.kind = frame_kind::probe_request, .transmitter = address});
-        bytes message;
-        append_le16(message, probe.size());
-        append_le16(message, frequency_of(6));
-        append(message, probe);
-        ASSERT_TRUE(client.receive(message));
+        ASSERT_TRUE(client.receive(message_with(probe, frequency_of(6))));
         EXPECT_TRUE(client.owns(address));
     }
 }

@@ -8,7 +8,6 @@ namespace machine {
 namespace {
 
 constexpr std::size_t shortest_header = 24;
-constexpr std::size_t ethernet_header_size = 14;
 constexpr std::size_t sequence_offset = 22;
 constexpr std::uint8_t type_mask = 0x0C;
 constexpr std::uint8_t type_management = 0x00;
@@ -69,7 +68,9 @@ std::vector<frame> split_amsdu(frame_view body)
         if (auto carried = ethernet_of(to, from, msdu))
             all.push_back(std::move(*carried));
         // All but the last are filled up to a multiple of 4 bytes.
-        in.skip(std::min(in.left(), -(ethernet_header_size + size) % 4));
+        std::size_t beyond_multiple = (ethernet_header_size + size) % 4;
+        if (beyond_multiple != 0)
+            in.skip(std::min(in.left(), 4 - beyond_multiple));
     }
     return all;
 }

@@ -75,7 +75,18 @@ enum status_code : std::uint16_t {
     status_bad_key_management = 43,
 };
 
-// The first two bytes of action frames for such sessions.
+// Why a station was thrown out, or has left.
+enum reason_code : std::uint16_t {
+    reason_not_heard = 0,  // never sent: the station notes that its access point has gone
+    reason_unspecified = 1,
+    reason_leaving = 3,
+    reason_inactive = 4,
+    reason_not_associated = 7,
+    reason_handshake_timeout = 15,
+    reason_group_timeout = 16,
+};
+
+// The first two bytes of action frames that begin and end a session of block acknowledgement.
 constexpr std::uint8_t category_block_acknowledgement = 3;
 constexpr std::uint8_t action_request = 0, action_response = 1, action_end = 2;
 

@@ -58,7 +58,7 @@ void wifi_guest::leave()
 {
     station_.stop_scan();
     station_.leave();
-    no_keys_.cancel();
+    handshake_late_.cancel();
     is_connected_ = false;
 }
 
@@ -71,7 +71,8 @@ void wifi_guest::choose(const std::vector<heard_network> &found)
     }
     if (!best)
         return scans_left_ > 0 ? search() : end(outcome::not_found);
-    station_.join(order_for(*best), [this](const join_result &result) { begin_handshake(result); });
+    station_.join(prepare_to_join(*best),
+                  [this](const join_result &result) { take_join_result(result); });
 }
 
 // Only a network whose security fits the passphrase, so that an open one of the same name isn't
@@ -80,13 +81,13 @@ bool wifi_guest::fits(const heard_network &network) const
 {
     frame_view elements = elements_of(network.mpdu);
     bool needs_key = is_protected(network.mpdu);
-    if (name_in(elements) != name_ || needs_key != !passphrase_.empty())
+    if (name_in(elements) != name_ || needs_key == passphrase_.empty())
         return false;
     std::optional<security_element> offered = read_security_element(elements);
     return !needs_key || (offered ? offered->has_passphrase : is_wep_key(passphrase_));
 }
 
-join_order wifi_guest::order_for(const heard_network &network)
+join_order wifi_guest::prepare_to_join(const heard_network &network)
 {
     frame_view elements = elements_of(network.mpdu);
     std::optional<security_element> offered = read_security_element(elements);
@@ -130,12 +131,12 @@ void wifi_guest::prepare_handshake(frame_view beacon_elements, security_element 
         [this](frame_view answer) { station_.send(answer); }, [this] { end(outcome::joined); });
 }
 
-void wifi_guest::begin_handshake(const join_result &result)
+void wifi_guest::take_join_result(const join_result &result)
 {
-    if (result.status != 0)
+    if (result.status != status_good)
         end(outcome::refused);
     else if (supplicant_)
-        no_keys_.after(longest_handshake);
+        handshake_late_.after(longest_handshake);
     else
         end(outcome::joined);
 }
@@ -151,7 +152,7 @@ void wifi_guest::take(frame_view ethernet)
 void wifi_guest::end(outcome result)
 {
     is_connected_ = result == outcome::joined;
-    no_keys_.cancel();
+    handshake_late_.cancel();
     if (!is_connected_)
         station_.leave();
     if (done_)

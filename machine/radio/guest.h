@@ -40,10 +40,10 @@ private:
     void search();
     void choose(const std::vector<heard_network> &found);
     bool fits(const heard_network &network) const;
-    // Also prepares the keys or the handshake.
-    join_order order_for(const heard_network &network);
+    // Sets the WEP key or the supplicant up, and returns the order for the station.
+    join_order prepare_to_join(const heard_network &network);
     void prepare_handshake(frame_view beacon_elements, security_element offered, join_order &order);
-    void begin_handshake(const join_result &result);
+    void take_join_result(const join_result &result);
     void take(frame_view ethernet);
     void end(outcome result);
 
@@ -53,7 +53,7 @@ private:
     unsigned scans_left_ = 0;
     std::function<void(outcome)> done_;
     std::optional<supplicant> supplicant_;
-    event no_keys_{[this] { end(outcome::no_keys); }};
+    event handshake_late_{[this] { end(outcome::no_keys); }};
     bool is_connected_ = false;
 };
 

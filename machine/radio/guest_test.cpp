@@ -15,13 +15,15 @@ using testing::SizeIs;
 constexpr mac_address wire_mac{2, 0, 0, 0, 0, 9};
 constexpr std::uint16_t type_of_test = 0x88B5;  // an EtherType that is free for experiments
 
+constexpr std::size_t shortest_ethernet = 60;
+
 // A frame of this size, header included, whose bytes are all `content`.
 frame ethernet(const mac_address &to, const mac_address &from, std::uint8_t content,
-               std::size_t size = 60)
+               std::size_t size = shortest_ethernet, std::uint16_t type = type_of_test)
 {
     frame made = copy_of(to);
     append(made, from);
-    append_be16(made, type_of_test);
+    append_be16(made, type);
     made.resize(size, content);
     return made;
 }
@@ -125,7 +127,7 @@ protected:
 TEST_F(GuestOfHome, needs_the_right_passphrase)
 {
     EXPECT_EQ(join(one, "home", "home-netwerk"), outcome::no_keys);
-    EXPECT_THAT(reasons, ElementsAre(authenticator::reason_handshake_timeout));
+    EXPECT_THAT(reasons, ElementsAre(reason_handshake_timeout));
     EXPECT_EQ(join(one, "home", ""), outcome::not_found);
     EXPECT_EQ(join(one, "homes", "home-network"), outcome::not_found);
     EXPECT_THAT(point.stations(), SizeIs(0));
@@ -208,7 +210,7 @@ TEST_F(GuestOfHome, is_thrown_out_when_it_is_silent_and_away)
     air.leave(one.guest.station());
     run_for(5s);
     EXPECT_THAT(point.stations(), SizeIs(0));
-    EXPECT_THAT(reasons, ElementsAre(access_point_mac::reason_inactive));
+    EXPECT_THAT(reasons, ElementsAre(reason_inactive));
 }
 
 TEST_F(GuestOfHome, is_refused_by_a_filter_and_a_full_network)
@@ -252,7 +254,7 @@ TEST_F(GuestOfHome, gets_nothing_without_keys)
     station_mac silent{air, {2, 0, 0, 0, 1, 7}, {.frame = [&](frame_view arrived) {
                            got.push_back(copy_of(arrived));
                        }}};
-    join_order order{.bssid = point.address(), .channel = 6};
+    join_order order{.bssid = point.address(), .channel = home.channel};
     append_element(order.elements, element_name, view_of("home"));
     append(order.elements, write_security_element({}));
     silent.join(order, [](const join_result &) {});
@@ -272,17 +274,14 @@ TEST_F(GuestOfHome, is_let_in_for_wps_with_eapol_only)
     station_mac station{air, {2, 0, 0, 0, 1, 7}, {.frame = [&](frame_view arrived) {
                             got.push_back(copy_of(arrived));
                         }}};
-    join_order order{.bssid = point.address(), .channel = 6};
+    join_order order{.bssid = point.address(), .channel = home.channel};
     append_element(order.elements, element_name, view_of("home"));
     append_vendor_element(order.elements, vendor_wps, bytes(4));
     station.join(order, [](const join_result &) {});
     ASSERT_TRUE(wait_until([&] { return station.is_joined(); }));
 
     auto eapol = [](const mac_address &to, const mac_address &from) {
-        frame start = ethernet(to, from, 1);
-        start[12] = type_eapol >> 8;
-        start[13] = type_eapol & 0xFF;
-        return start;
+        return ethernet(to, from, 1, shortest_ethernet, type_eapol);
     };
     station.send(ethernet(wire_mac, station.address(), 1));
     station.send(eapol(point.address(), station.address()));

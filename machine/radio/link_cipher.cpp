@@ -55,8 +55,7 @@ void append_icv(bytes &mpdu, std::size_t start)
 {
     auto sum = static_cast<std::uint32_t>(
         crc32(0, &mpdu[start], static_cast<unsigned>(mpdu.size() - start)));
-    append_le16(mpdu, sum);
-    append_le16(mpdu, sum >> 16);
+    append_le32(mpdu, sum);
 }
 
 // Removes the ICV if it fits the data from `start` on.

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "machine/radio/eapol_key.h"
 #include "machine/radio/frames.h"
 #include "machine/radio/tkip.h"
 
@@ -100,9 +101,8 @@ TEST_P(LinkCipher, reads_what_the_other_end_protects)
 {
     bytes key(32);
     std::ranges::generate(key, [i = 0]() mutable { return static_cast<std::uint8_t>(++i); });
-    bytes peer_key = key;  // for TKIP, one end's MIC key to send is the other's to receive
-    std::swap_ranges(peer_key.begin() + 16, peer_key.begin() + 24, peer_key.begin() + 24);
-    link_cipher sender{GetParam().suite, key, 3}, receiver{GetParam().suite, peer_key, 0};
+    link_cipher sender{GetParam().suite, key, 3},
+        receiver{GetParam().suite, reversed_link_key(key), 0};
 
     bytes mpdu = data;
     sender.protect(mpdu);

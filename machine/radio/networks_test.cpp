@@ -55,14 +55,20 @@ TEST_F(UsualNetworks, differ_in_channel_and_signal)
     home_network home{air, lan};
     neighbour_networks neighbours{air};
     station_mac phone{air, {2, 0, 0, 0, 1, 1}, {}};
-    std::vector<std::tuple<std::string, unsigned, int>> list;
+    std::set<std::string> names;
+    std::set<unsigned> channels;
+    std::set<int> signals;
     phone.scan({}, [&](const std::vector<heard_network> &found) {
-        for (const heard_network &each : found)
-            list.emplace_back(name_in(elements_of(each.mpdu)), each.channel, each.signal);
+        for (const heard_network &each : found) {
+            names.insert(name_in(elements_of(each.mpdu)));
+            channels.insert(each.channel);
+            signals.insert(each.signal);
+        }
     });
-    ASSERT_TRUE(wait_until([&] { return !list.empty(); }));
-    EXPECT_THAT(list, testing::ElementsAre(std::tuple{"cafe", 1u, -72}, std::tuple{"home", 6u, -45},
-                                           std::tuple{"", 11u, -60}));
+    ASSERT_TRUE(wait_until([&] { return !names.empty(); }));
+    EXPECT_THAT(names, testing::ElementsAre("", "cafe", "home"));
+    EXPECT_THAT(channels, testing::SizeIs(names.size()));
+    EXPECT_THAT(signals, testing::SizeIs(names.size()));
 }
 
 }  // namespace

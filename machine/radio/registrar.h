@@ -20,7 +20,7 @@ class printer_operator;
 
 class wps_registrar {
 public:
-    // What a message of the protocol consists of, by number.
+    // The values in a message, by attribute_id (see wps_messages.h).
     using attributes = std::map<unsigned, bytes>;
 
     struct network {
@@ -33,7 +33,8 @@ public:
     // Names another network that guests get too, such as the same on another band.
     void tell_also(network other) { others_.push_back(std::move(other)); }
 
-    void press_button() { begin("", true); }
+    // WPS has this PIN for whoever presses a button.
+    void press_button() { begin("00000000", true); }
     void tell_pin(std::string pin) { begin(std::move(pin), false); }
     bool is_waiting() const { return limit_.pending(); }
 
@@ -45,17 +46,19 @@ private:
     void end();
     void announce();
 
-    void send_eap(unsigned code, bytes rest);
-    void send(unsigned op_code, const bytes &message);
+    void send_eap(std::uint8_t code, bytes rest);
+    void send(std::uint8_t op_code, const bytes &message);
     // The guest is sent away after its next message. `error` is a configuration error of WPS.
     void refuse(unsigned error);
-    void take_message(unsigned op_code, const bytes &message);
+    void take_message(std::uint8_t op_code, const bytes &message);
     void answer_m1(const attributes &m1, const bytes &message);
-    void answer_with_m2d(const bytes &own_password);
+    void answer_with_m2d();
     void answer_m3(const attributes &m3);
     // Whether the guest's secret shows that it knows this half of the PIN, 0 or 1.
     bool proves_half(const attributes &received, unsigned half) const;
 
+    // Which kind of password a guest has to come with.
+    bytes password_id() const;
     bytes credential(const network &told) const;
     // The message with the two attributes that end it, of which the last is its authenticator.
     bytes authentic(bytes message) const;
@@ -74,7 +77,7 @@ private:
 
     mac_address guest_{};
     std::uint8_t identifier_ = 0;
-    unsigned awaited_ = 0;  // the next message's type; 0: none
+    unsigned awaited_ = 0;  // the type of the next message (see wps_messages.h), or none
     bytes guest_nonce_, nonce_;
     bytes guest_key_, key_;  // the public ones
     bytes authentication_key_, wrapping_key_;

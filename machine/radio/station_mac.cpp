@@ -151,13 +151,14 @@ void station_mac::join(join_order order, std::function<void(join_result)> done)
     join_done_ = std::move(done);
     state_ = state::authenticating;
     tries_ = 0;
-    try_again();
+    send_request();
 }
 
-void station_mac::try_again()
+void station_mac::send_request()
 {
-    if (tries_++ == most_tries)
+    if (tries_ == most_tries)
         return end_joining({});
+    ++tries_;
     answer_late_.after(longest_answer);
     bytes body;
     if (state_ == state::authenticating) {
@@ -190,7 +191,7 @@ void station_mac::take_authentication(frame_view mpdu)
         return;
     state_ = state::associating;
     tries_ = 0;
-    try_again();
+    send_request();
 }
 
 void station_mac::answer_challenge(frame_view mpdu)

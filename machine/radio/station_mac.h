@@ -44,14 +44,15 @@ struct join_order {
 struct join_result {
     static constexpr std::uint16_t no_answer = 0xFFFF;
 
-    std::uint16_t status = no_answer;  // the access point's; 0: joined
+    std::uint16_t status = no_answer;  // the access point's; status_good: joined
     bytes response;                    // the whole frame that decided it, or nothing
 };
 
 struct station_events {
     // An Ethernet frame has arrived, EAPOL too.
     std::function<void(frame_view ethernet)> frame = [](frame_view) {};
-    // The access point has thrown the station out, with this reason, or isn't heard any more (0).
+    // The access point has thrown the station out, with this reason, or isn't heard any more
+    // (`reason_not_heard`).
     std::function<void(std::uint16_t reason)> lost = [](std::uint16_t) {};
     // An action frame's body, from its category on.
     std::function<void(frame_view body)> action = [](frame_view) {};
@@ -59,8 +60,6 @@ struct station_events {
 
 class station_mac : public radio {
 public:
-    static constexpr std::uint16_t reason_leaving = 3;
-
     station_mac(air &around, const mac_address &address, station_events events,
                 int signal = usual_signal);
     ~station_mac() override;
@@ -107,7 +106,7 @@ private:
 
     void next_channel();
     void note_network(const air_frame &heard);
-    void try_again();
+    void send_request();
     void take_authentication(frame_view mpdu);
     void answer_challenge(frame_view mpdu);
     void take_association(frame_view mpdu);
@@ -137,8 +136,8 @@ private:
     join_order order_{};
     std::function<void(join_result)> join_done_;
     unsigned tries_ = 0;
-    event answer_late_{[this] { try_again(); }};
-    event beacons_lost_{[this] { lose(0); }};
+    event answer_late_{[this] { send_request(); }};
+    event beacons_lost_{[this] { lose(reason_not_heard); }};
 
     link_keys keys_;
     std::uint16_t association_id_ = 0;

@@ -35,7 +35,7 @@ void supplicant::take(frame_view ethernet)
 
 void supplicant::answer(const eapol_key &asked, std::uint16_t information, bytes data)
 {
-    eapol_key key = terms_.start_key();
+    eapol_key key = terms_.blank_message();
     key.information |= eapol_mic | information;
     key.key_size = 0;
     key.replay_counter = asked.replay_counter;

@@ -8,7 +8,6 @@
 namespace machine {
 
 constexpr std::size_t ethernet_address_size = 6;
-constexpr std::size_t ethernet_header_size = 14;
 
 constexpr std::uint16_t ethertype_ipv4 = 0x0800;
 constexpr std::uint16_t ethertype_arp = 0x0806;
