@@ -25,22 +25,39 @@ public:
     }
 };
 
-// Joins the interrupts of a block's parts into the block's one line. Input n is bit n of status().
+// Joins the interrupts of a block's parts into the block's one line. Input n is bit n of status()
+// and of enabled().
 class interrupt_collector : public interrupt_controller {
 public:
-    explicit interrupt_collector(interrupt_line output) : output_{output} {}
+    static constexpr std::uint32_t no_inputs = 0;
+    static constexpr std::uint32_t all_inputs = ~0u;
+
+    explicit interrupt_collector(interrupt_line output, std::uint32_t enabled = all_inputs)
+        : output_{output}, enabled_{enabled}
+    {
+    }
 
     interrupt_line input(unsigned number) { return {*this, number}; }
     std::uint32_t status() const { return status_; }
+    std::uint32_t enabled() const { return enabled_; }
+
+    void enable(std::uint32_t inputs)
+    {
+        enabled_ = inputs;
+        update_output();
+    }
 
     void set_input(unsigned number, bool high) override
     {
         status_ = (status_ & ~(1u << number)) | std::uint32_t{high} << number;
-        output_.set(status_ != 0);
+        update_output();
     }
 
 private:
+    void update_output() { output_.set((status_ & enabled_) != 0); }
+
     interrupt_line output_;
+    std::uint32_t enabled_;
     std::uint32_t status_ = 0;
 };
 

@@ -150,7 +150,7 @@ void jbig_block::code()
         stop_with(config_ & config_decode ? status_decoded : status_encoded);
     } else if (state == failed) {
         stop_with(status_bad_data);
-    } else if (input_.input_has_ended()) {
+    } else if (input_.has_finished_image()) {
         stop_with(status_truncated);
     }
 }

@@ -24,7 +24,7 @@
 #include "machine/core/clock.h"
 #include "machine/soc/image/block_parts.h"
 #include "machine/soc/image/halftones.h"
-#include "machine/soc/image/pipr_memories.h"
+#include "machine/soc/image/pipr_registers.h"
 #include "machine/soc/image/raster_dma.h"
 #include "machine/soc/image/udma.h"
 

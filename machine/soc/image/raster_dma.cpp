@@ -98,7 +98,7 @@ void raster_dma::write(std::uint32_t offset, std::uint32_t value)
             reset();
         break;
     }
-    raise(0);
+    update_interrupt();
     look_again();
     if (has_buffer())
         on_buffer_();
@@ -178,7 +178,7 @@ void raster_dma::finish(std::uint32_t cause)
         return load(current_.next);
     if (chain_ == chain::growing)
         current_.control = read_control();
-    input_ended_ |= ends_image();
+    has_finished_image_ |= ends_image();
     device_write(name_, descriptor_address_, current_.control & ~control_owned,
                  sizeof current_.control);
     if (chain_ == chain::acknowledged) {
@@ -190,7 +190,8 @@ void raster_dma::finish(std::uint32_t cause)
         phase_ = phase::stopped;
     else
         load(current_.next);
-    raise(interrupts ? cause : 0);
+    if (interrupts)
+        raise(cause);
 }
 
 void raster_dma::acknowledge(std::uint32_t causes)
@@ -208,7 +209,7 @@ void raster_dma::reset()
 {
     phase_ = phase::idle;
     rest_ = {};
-    input_ended_ = false;
+    has_finished_image_ = false;
     if (direction_ == output)
         raise(cause_stopped);  // which the driver waits for
 }
@@ -216,6 +217,11 @@ void raster_dma::reset()
 void raster_dma::raise(std::uint32_t causes)
 {
     causes_ |= causes;
+    update_interrupt();
+}
+
+void raster_dma::update_interrupt()
+{
     interrupt_.set(causes_ & causes_enabled_);
 }
 

@@ -63,7 +63,7 @@ public:
     bool ends_chain() const;
 
     // Whether a descriptor that ends an image was finished since the last reset.
-    bool input_has_ended() const { return input_ended_; }
+    bool has_finished_image() const { return has_finished_image_; }
     unsigned bits_per_pixel() const;
     std::uint32_t line_bytes() const { return line_bytes_; }
     std::uint32_t config() const { return config_; }
@@ -83,8 +83,8 @@ private:
     void finish(std::uint32_t cause);
     void acknowledge(std::uint32_t causes);
     void reset();
-    // Adds to the pending causes, if any, and sets the interrupt line by those that are enabled.
     void raise(std::uint32_t causes);
+    void update_interrupt();
 
     const char *name_;
     direction direction_;
@@ -101,7 +101,7 @@ private:
     std::uint32_t descriptor_address_ = 0;
     descriptor current_{};
     std::span<std::byte> rest_;
-    bool input_ended_ = false;
+    bool has_finished_image_ = false;
 };
 
 }  // namespace machine

@@ -96,7 +96,7 @@ void udma::write(std::uint32_t offset, std::uint32_t value)
             load(value);
         break;
     }
-    raise(0);
+    update_interrupt();
     // An acknowledgement may also have ended the chain, which the block may wait for.
     if (is_busy() || offset == reg_interrupt_clear)
         on_buffer_();
@@ -172,6 +172,11 @@ void udma::go_on()
 void udma::raise(std::uint32_t causes)
 {
     causes_ |= causes;
+    update_interrupt();
+}
+
+void udma::update_interrupt()
+{
     interrupt_.set(causes_ & causes_enabled_);
 }
 

@@ -73,8 +73,8 @@ private:
     void load(std::uint32_t address);
     void map(std::uint32_t address, std::uint32_t bytes);
     void go_on();
-    // Adds to the pending causes, if any, and sets the interrupt line by those that are enabled.
     void raise(std::uint32_t causes);
+    void update_interrupt();
 
     const char *name_;
     link_format format_;

@@ -47,16 +47,16 @@ void chip_interleave::split(std::span<const std::uint16_t> pixels)
 {
     struct {
         unsigned dummies, data;
-    } left[segments];
+    } remaining[segments];
     for (unsigned i = 0; i < segments; ++i) {
         std::uint32_t word = registers_.read(reg_first_segment + i * 4);
-        left[i] = {.dummies = bit_field(word, 16, 10), .data = bit_field(word, 0, 16)};
+        remaining[i] = {.dummies = bit_field(word, 16, 10), .data = bit_field(word, 0, 16)};
         segments_[i].clear();
     }
-    for (unsigned turn = 0; !pixels.empty();) {
-        if (left[0].data + left[1].data + left[2].data == 0)
-            break;
-        auto &[dummies, data] = left[turn];
+    unsigned turn = 0;
+    while (!pixels.empty() &&
+           (remaining[0].data > 0 || remaining[1].data > 0 || remaining[2].data > 0)) {
+        auto &[dummies, data] = remaining[turn];
         if (dummies > 0 || data > 0) {
             if (dummies > 0) {
                 --dummies;

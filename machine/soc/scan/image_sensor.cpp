@@ -44,14 +44,14 @@ struct image_sensor::pixels {
     template <unsigned pitch>
     void join_dots();
 
-    std::array<float, active_dots> sensitivity, dark;  // by dot; a pixel has those of its first
+    std::array<float, active_dots> dot_sensitivity, dot_dark;
     std::vector<float> noise;
 
     std::array<std::uint16_t, active_dots> dots;
-    // What the pixels of the current line have, each at its place.
-    std::array<float, active_dots> level, response, floor;
+    // Of the current line's pixels. One that joins several dots has the faults of its first dot.
+    std::array<float, active_dots> brightness, sensitivity, dark;
     std::vector<std::uint16_t> samples;
-    std::minstd_rand noise_start;
+    std::minstd_rand random;  // chooses where a line's noise begins
 };
 
 image_sensor::pixels::pixels()
@@ -67,10 +67,10 @@ image_sensor::pixels::pixels()
     }
     for (unsigned dot = 0; dot < active_dots; ++dot) {
         float from_middle = 2.0f * static_cast<float>(dot) / active_dots - 1;
-        sensitivity[dot] = (1 - edge_loss * from_middle * from_middle) *
-                           (1 + chip_sensitivity[chip_of(dot)]) *
-                           (1 + within(pixel_sensitivity_spread));
-        dark[dot] = dark_level + chip_dark[chip_of(dot)] + within(pixel_dark_spread);
+        dot_sensitivity[dot] = (1 - edge_loss * from_middle * from_middle) *
+                               (1 + chip_sensitivity[chip_of(dot)]) *
+                               (1 + within(pixel_sensitivity_spread));
+        dot_dark[dot] = dark_level + chip_dark[chip_of(dot)] + within(pixel_dark_spread);
     }
     // A line takes its noise from any place of this list.
     noise.resize(noise_values + longest_line);
@@ -82,15 +82,11 @@ image_sensor::pixels::pixels()
 // The light that falls between two chips is lost.
 void image_sensor::pixels::join_chips(std::span<const std::uint16_t, scanner::sensor_dots> glass)
 {
-    auto from = glass.begin();
-    unsigned length = first_chip_dots;
-    for (unsigned dot = 0; dot < active_dots; dot += length, length = chip_dots) {
-        if (dot != 0) {
-            from += gap_dots;
-            length = std::min(chip_dots, active_dots - dot);
-        }
-        std::copy_n(from, length, &dots[dot]);
-        from += length;
+    unsigned dot = 0;
+    for (unsigned chip = 0; chip < chips; ++chip) {
+        unsigned length = chip == 0 ? first_chip_dots : std::min(chip_dots, active_dots - dot);
+        std::copy_n(glass.begin() + dot + chip * gap_dots, length, &dots[dot]);
+        dot += length;
     }
 }
 
@@ -101,9 +97,9 @@ void image_sensor::pixels::join_dots()
         unsigned sum = 0;
         for (unsigned k = 0; k < pitch; ++k)
             sum += dots[i * pitch + k];
-        level[i] = static_cast<float>(sum);
-        response[i] = sensitivity[i * pitch];
-        floor[i] = dark[i * pitch];
+        brightness[i] = static_cast<float>(sum);
+        sensitivity[i] = dot_sensitivity[i * pitch];
+        dark[i] = dot_dark[i * pitch];
     }
 }
 
@@ -132,9 +128,9 @@ std::span<const std::uint16_t> image_sensor::read_line(lamp light, double lit, r
 
     auto gain = static_cast<float>(glass_.converter().gain(light));
     auto offset = static_cast<float>(glass_.converter().offset(light));
-    float brightness = static_cast<float>(lit) * led_strength[static_cast<unsigned>(light)] *
-                       full_scale / (65535.0f * static_cast<float>(pitch));
-    const float *noise = &line.noise[line.noise_start() % noise_values];
+    float exposure = static_cast<float>(lit) * led_strength[static_cast<unsigned>(light)] *
+                     full_scale / (65535.0f * static_cast<float>(pitch));
+    const float *noise = &line.noise[line.random() % noise_values];
     auto digitise = [&](float charge, unsigned i) {
         float sample = gain * charge + offset + noise[i];
         return static_cast<std::uint16_t>(
@@ -146,8 +142,8 @@ std::span<const std::uint16_t> image_sensor::read_line(lamp light, double lit, r
     std::uint16_t *samples = line.samples.data();
     std::uint16_t *lit_samples = samples + dark_pixels;
     for (unsigned i = 0; i < active; ++i) {
-        float charge = std::min(line.level[i] * line.response[i] * brightness, full_well);
-        lit_samples[i] = digitise(charge + line.floor[i], dark_pixels + i);
+        float charge = std::min(line.brightness[i] * line.sensitivity[i] * exposure, full_well);
+        lit_samples[i] = digitise(charge + line.dark[i], dark_pixels + i);
     }
     for (unsigned i = 0; i < std::min(width, dark_pixels); ++i)
         samples[i] = digitise(dark_level, i);

@@ -18,7 +18,7 @@ namespace machine {
 
 class image_sensor {
 public:
-    // The length of the start pulse chooses how many dots of 1/1200 inch are joined to a pixel.
+    // How many dots of 1/1200 inch are joined to a pixel.
     enum resolution : unsigned { dpi_300 = 4, dpi_600 = 2, dpi_1200 = 1 };
 
     static constexpr unsigned dark_pixels = 84;  // at the beginning of a line

@@ -52,32 +52,23 @@ constexpr std::uint32_t reg_first_gaps = 0x08;
 constexpr std::uint32_t reg_last_gaps = 0x14;
 constexpr std::uint32_t gaps_mask = 0x0F0F0F0F;
 
-// Inputs of the common interrupt, after the three channels.
+// Inputs of the interrupt collector, after the three channels.
 constexpr unsigned overflow_input = 3;
 constexpr unsigned shading_input = 4;
 
 }  // namespace
 
 input_correction::input_correction(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt}, margins_{base + margins_base},
+    : interrupts_{interrupt, interrupt_collector::no_inputs}, margins_{base + margins_base},
       second_margins_{base + second_margins_base}, scaler_{base + scaler_base},
       write_dma_common_{base + write_dma_base},
       tone_table_{base + tone_table_base, 2 * register_page}, chip_gaps_{base + chip_gaps_base},
-      shading_{base + shading_base, base + shading_engine_base, {interrupts_, shading_input}},
-      channels_{raster_dma{"PIC write DMA 0",
-                           raster_dma::output,
-                           {interrupts_, 0},
-                           [] {},
+      shading_{base + shading_base, base + shading_engine_base, interrupts_.input(shading_input)},
+      channels_{raster_dma{"PIC write DMA 0", raster_dma::output, interrupts_.input(0), [] {},
                            raster_dma::chain::growing},
-                raster_dma{"PIC write DMA 1",
-                           raster_dma::output,
-                           {interrupts_, 1},
-                           [] {},
+                raster_dma{"PIC write DMA 1", raster_dma::output, interrupts_.input(1), [] {},
                            raster_dma::chain::growing},
-                raster_dma{"PIC write DMA 2",
-                           raster_dma::output,
-                           {interrupts_, 2},
-                           [] {},
+                raster_dma{"PIC write DMA 2", raster_dma::output, interrupts_.input(2), [] {},
                            raster_dma::chain::growing}}
 {
     attach(base, sizeof registers_, *this);
@@ -97,7 +88,8 @@ void input_correction::write(std::uint32_t offset, std::uint32_t value)
     registers_[offset / 4] = value;
     switch (offset) {
     case reg_interrupt_enable:
-        interrupts_.enable(value != 0);
+        interrupts_.enable(value != 0 ? interrupt_collector::all_inputs
+                                      : interrupt_collector::no_inputs);
         break;
     case reg_control:  // any write clears the overflow
         registers_[reg_interrupt_pending / 4] = 0;
@@ -125,7 +117,7 @@ void input_correction::take_line(const sensor_line &line)
                 line.pixels.begin() + static_cast<std::ptrdiff_t>(end));
     shading_.process(line.color, row_);
     apply_tones();
-    write_row(channels_[line.color == line_color::mono ? 0 : static_cast<unsigned>(line.color)]);
+    write_row(channels_[plane_of(line.color)]);
 }
 
 void input_correction::prepare_tones()
@@ -181,18 +173,6 @@ void input_correction::gap_registers::write(std::uint32_t offset, std::uint32_t 
 {
     bool has_gaps = offset >= reg_first_gaps && offset <= reg_last_gaps;
     attached_registers::write(offset, has_gaps ? value & gaps_mask : value);
-}
-
-void input_correction::common_interrupt::set_input(unsigned input, bool high)
-{
-    inputs_ = (inputs_ & ~(1u << input)) | std::uint32_t{high} << input;
-    enable(enabled_);
-}
-
-void input_correction::common_interrupt::enable(bool on)
-{
-    enabled_ = on;
-    output_.set(enabled_ && inputs_ != 0);
 }
 
 }  // namespace machine

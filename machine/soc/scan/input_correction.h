@@ -40,24 +40,11 @@ private:
         void write(std::uint32_t offset, std::uint32_t value) override;
     };
 
-    // Joins the interrupts of the block's parts into its one line. They are enabled all together.
-    class common_interrupt : public interrupt_controller {
-    public:
-        explicit common_interrupt(interrupt_line output) : output_{output} {}
-        void set_input(unsigned input, bool high) override;
-        void enable(bool on);
-
-    private:
-        interrupt_line output_;
-        std::uint32_t inputs_ = 0;
-        bool enabled_ = false;
-    };
-
     void prepare_tones();
     void apply_tones();
     void write_row(raster_dma &channel);
 
-    common_interrupt interrupts_;
+    interrupt_collector interrupts_;
     std::array<std::uint32_t, 2 * register_page / 4> registers_{};
     attached_registers margins_, second_margins_, scaler_, write_dma_common_;
     watched_registers tone_table_;

@@ -37,7 +37,7 @@ enum : std::uint32_t {
     bde_table = 0x400,
     rgb_overflow = 0x400,
     rgb_curves = 0x2000,
-    rgb_curve_size = 0x400,
+    rgb_curve_size = 0x400,  // of one plane
     tcns_table = 0x1000,
 
     shift_modes = 0x04,
@@ -67,7 +67,7 @@ enum : std::uint32_t {
     statistics_nonwhite = 0x800,
 };
 
-constexpr unsigned output_bit = 4;  // of the interrupt register, after the three inputs'
+constexpr unsigned output_interrupt = 4;  // those of the inputs are 0 to 2
 constexpr unsigned layout_planar = 4;
 constexpr unsigned depth_16 = 4;
 constexpr unsigned bypass_bit = 0;  // of every stage but the filter
@@ -85,11 +85,6 @@ constexpr int sign_extend(std::uint32_t word, unsigned bits)
     return static_cast<int>(word << (32 - bits)) >> (32 - bits);
 }
 
-constexpr pie_sample widen_byte(std::uint32_t byte)
-{
-    return static_cast<pie_sample>(byte << 2 | byte >> 6);
-}
-
 // The block's own kernels, by the code for the radius. They sharpen: each sample moves away from
 // the blurred picture, by a quarter of its distance from that.
 constexpr std::array<std::int16_t, 9> kernels[] = {
@@ -98,18 +93,18 @@ constexpr std::array<std::int16_t, 9> kernels[] = {
     {-2, -8, -12, -8, -32, -48, -12, -48, 2488},
 };
 constexpr unsigned kernels_shift = 11;
-constexpr std::int16_t kernel_scale_one = 2048;
+constexpr std::int16_t kernel_scale_one = 1 << pie_kernel::scale_fraction_bits;
 
 }  // namespace
 
 // --- registers
 
 pie_block::stage::stage(std::uint32_t base, std::uint32_t size, bool &changed,
-                        std::initializer_list<word_width> widths)
+                        std::initializer_list<narrow_words> narrow)
     : words_(size / 4), masks_(size / 4, ~0u), changed_{changed}
 {
-    for (const word_width &part : widths)
-        std::fill_n(masks_.begin() + part.offset / 4, part.words, (1u << part.bits) - 1);
+    for (const narrow_words &words : narrow)
+        std::fill_n(masks_.begin() + words.first / 4, words.count, (1u << words.bits) - 1);
     attach(base, size, *this);
 }
 
@@ -156,17 +151,28 @@ pie_block::channel::channel(std::uint32_t base, interrupt_line interrupt,
 {
 }
 
-// Lists of word widths name the first word, how many there are, and their bits.
 pie_block::pie_block(std::uint32_t base, interrupt_line interrupt)
-    : interrupt_{interrupt}, pogo_{base + part_pogo, register_page, changed_},
-      bde_{base + part_bde, register_page, changed_, {{bde_table, 256, 14}}},
+    : interrupts_{interrupt, interrupt_collector::no_inputs},
+      pogo_{base + part_pogo, register_page, changed_},
+      bde_{base + part_bde,
+           register_page,
+           changed_,
+           {{.first = bde_table, .count = 256, .bits = 14}}},
       rgb_{base + part_rgb,
            rgb_size,
            changed_,
-           {{reg_matrix, 9, 16}, {rgb_overflow, 3, 10}, {rgb_curves, 3 * rgb_curve_size / 4, 10}}},
-      srgb_{base + part_srgb, register_page, changed_, {{reg_matrix, 9, 14}}},
+           {{.first = reg_matrix, .count = 9, .bits = 16},
+            {.first = rgb_overflow, .count = 3, .bits = 10},
+            {.first = rgb_curves, .count = 3 * rgb_curve_size / 4, .bits = 10}}},
+      srgb_{base + part_srgb,
+            register_page,
+            changed_,
+            {{.first = reg_matrix, .count = 9, .bits = 14}}},
       tcns_{base + part_tcns, tcns_size, changed_},
-      ycc_{base + part_ycc, register_page, changed_, {{reg_matrix, 9, 14}}},
+      ycc_{base + part_ycc,
+           register_page,
+           changed_,
+           {{.first = reg_matrix, .count = 9, .bits = 14}}},
       align_{base + part_align, register_page, changed_},
       filter_{base + part_filter, register_page, changed_},
       scale_{base + part_scale, register_page, changed_, scaler_},
@@ -175,12 +181,13 @@ pie_block::pie_block(std::uint32_t base, interrupt_line interrupt)
       statistics_{base + part_statistics,
                   register_page,
                   changed_,
-                  {{statistics_memories, 3 * 128, 24}, {statistics_nonwhite, 32, 12}}},
-      output_{base + part_output, {pending_, output_bit}, [this] { schedule(); }}
+                  {{.first = statistics_memories, .count = 3 * 128, .bits = 24},
+                   {.first = statistics_nonwhite, .count = 32, .bits = 12}}},
+      output_{base + part_output, interrupts_.input(output_interrupt), [this] { schedule(); }}
 {
     attach(base, register_page, *this);
     for (unsigned i = 0; i < 3; ++i)
-        inputs_.emplace_back(base + part_inputs + i * register_page, interrupt_line{pending_, i},
+        inputs_.emplace_back(base + part_inputs + i * register_page, interrupts_.input(i),
                              [this] { schedule(); });
 }
 
@@ -188,9 +195,9 @@ std::uint32_t pie_block::read(std::uint32_t offset)
 {
     switch (offset) {
     case reg_interrupt_enable:
-        return enabled_;
+        return interrupts_.enabled();
     case reg_interrupt_pending:
-        return pending_.status();
+        return interrupts_.status();
     case reg_reset:
         return reset_;
     default:
@@ -201,16 +208,9 @@ std::uint32_t pie_block::read(std::uint32_t offset)
 void pie_block::write(std::uint32_t offset, std::uint32_t value)
 {
     if (offset == reg_interrupt_enable)
-        enabled_ = value;
+        interrupts_.enable(value);
     if (offset == reg_reset)
         reset_ = value;
-    update_interrupt();
-}
-
-void pie_block::pending_lines::set_input(unsigned number, bool high)
-{
-    bits = (bits & ~(1u << number)) | std::uint32_t{high} << number;
-    owner.update_interrupt();
 }
 
 // --- the plan
@@ -225,7 +225,7 @@ void pie_block::make_plan()
     plan_.format = static_cast<pie_format>(bit_field(depogo_.word(reg_config), 0, 2));
 
     std::uint32_t shift = shift_.word(reg_config);
-    constexpr std::array roundings = {0, 16, 31, 31};  // down, to the nearest, up
+    constexpr std::array roundings = {0, 16, 31, 31};  // down, to the nearest, up, up
     plan_.shift = {.on = !bit_field(shift, bypass_bit),
                    .rounding = roundings[bit_field(shift, 2, 2)]};
     for (unsigned i = 0; i < 3; ++i) {
@@ -235,18 +235,8 @@ void pie_block::make_plan()
     }
 
     if (!rgb_.bit(reg_config, bypass_bit)) {
-        for (std::uint32_t i = 0; i < plan_.planes; ++i) {
-            pie_curve &curve = plan_.curves.emplace_back();
-            for (std::uint32_t level = 0; level < pie_levels; ++level) {
-                auto entry = [&](std::uint32_t number) {
-                    return static_cast<int>(
-                        rgb_.word(rgb_curves + i * rgb_curve_size + 4 * std::min(number, 255u)));
-                };
-                int low = entry(level / 4), high = entry(level / 4 + 1);
-                int part = static_cast<int>(level % 4);
-                curve[level] = static_cast<pie_sample>((low * (4 - part) + high * part + 2) / 4);
-            }
-        }
+        for (std::uint32_t plane = 0; plane < plan_.planes; ++plane)
+            plan_.curves.push_back(curve_of(plane));
         plan_.to_srgb = matrix_of(rgb_, rgb_fraction_bits);
     }
     if (!srgb_.bit(reg_config, bypass_bit)) {
@@ -261,24 +251,27 @@ void pie_block::make_plan()
         for (std::uint32_t level = 0; level < pie_levels; ++level) {
             // Y is in bits 22 to 29, Cb in 0 to 7, Cr in 11 to 18.
             std::uint32_t word = tcns_.word(tcns_table + 4 * level);
-            plan_.tones[0][level] = widen_byte(bit_field(word, 22, 8));
-            if (plan_.planes == 3) {  // without widen_byte(), which would move the middle of chroma
+            plan_.tones[0][level] = pie_widen_byte(bit_field(word, 22, 8));
+            if (plan_.planes == 3) {
+                // Not by pie_widen_byte(), which would move the middle of chroma.
                 plan_.tones[1][level] = static_cast<pie_sample>(bit_field(word, 0, 8) << 2);
                 plan_.tones[2][level] = static_cast<pie_sample>(bit_field(word, 11, 8) << 2);
             }
         }
     }
     if (!filter_.bit(filter_config, filter_bypass_bit)) {
-        constexpr bool luma = true;
-        plan_.kernels = {kernel_of(luma)};
+        plan_.kernels = {kernel_of(component::luma)};
         if (plan_.planes == 3)
-            plan_.kernels.push_back(kernel_of(!luma));
+            plan_.kernels.push_back(kernel_of(component::chroma));
     }
     if (!ycc_.bit(reg_config, bypass_bit)) {
         plan_.to_rgb = matrix_of(ycc_, ycc_fraction_bits);
-        for (std::size_t i = 0; plan_.to_rgb && i < 3; ++i)
-            plan_.to_rgb->offsets[i] -= pie_chroma_zero * (plan_.to_rgb->factors[3 * i + 1] +
-                                                           plan_.to_rgb->factors[3 * i + 2]);
+        if (plan_.to_rgb) {
+            pie_matrix &matrix = *plan_.to_rgb;
+            for (std::size_t i = 0; i < 3; ++i)
+                matrix.offsets[i] -=
+                    pie_chroma_zero * (matrix.factors[3 * i + 1] + matrix.factors[3 * i + 2]);
+        }
     }
     plan_.scaler = scaler_settings();
 }
@@ -297,8 +290,26 @@ std::optional<pie_matrix> pie_block::matrix_of(const stage &registers, unsigned 
     return matrix;
 }
 
-pie_kernel pie_block::kernel_of(bool luma) const
+// Interpolates between the entries of the plane's curve.
+pie_curve pie_block::curve_of(std::uint32_t plane) const
 {
+    constexpr std::uint32_t last_entry = rgb_curve_size / 4 - 1;
+    auto entry = [&](std::uint32_t number) {
+        return static_cast<int>(
+            rgb_.word(rgb_curves + plane * rgb_curve_size + 4 * std::min(number, last_entry)));
+    };
+    pie_curve curve;
+    for (std::uint32_t level = 0; level < pie_levels; ++level) {
+        int low = entry(level / 4), high = entry(level / 4 + 1);
+        int part = static_cast<int>(level % 4);
+        curve[level] = static_cast<pie_sample>((low * (4 - part) + high * part + 2) / 4);
+    }
+    return curve;
+}
+
+pie_kernel pie_block::kernel_of(component part) const
+{
+    const bool luma = part == component::luma;
     pie_kernel kernel{.scale = kernel_scale_one};
     if (filter_.bit(filter_config, filter_coefficients_bit)) {
         std::uint32_t first = luma ? filter_luma : filter_chroma;
@@ -334,8 +345,9 @@ pie_scaler::settings pie_block::scaler_settings() const
             .x_phase = scale_.word(scale_x_phase),
             .edge_pixels = bit_field(scale_.word(scale_x), 24, 4),
             .width = bit_field(scale_.word(scale_out), 0, 18),
-            .fill = {widen_byte(bit_field(scale_.word(scale_fill_luma), 0, 8)),
-                     widen_byte(bit_field(chroma, 0, 8)), widen_byte(bit_field(chroma, 16, 8))}};
+            .fill = {pie_widen_byte(bit_field(scale_.word(scale_fill_luma), 0, 8)),
+                     pie_widen_byte(bit_field(chroma, 0, 8)),
+                     pie_widen_byte(bit_field(chroma, 16, 8))}};
 }
 
 // --- the pixels
@@ -381,14 +393,15 @@ void pie_block::process_strip(std::size_t rows)
         for (const pie_planes &row : strip_)
             pie_apply(*plan_.to_rgb, row);
     }
-    rows_sent_ = 0;
+    std::size_t made = 0;
     scaler_.scale(plan_.scaler, strip_, [&](const pie_planes &row) {
-        if (rows_sent_++ < wanted)
+        if (made < wanted)
             send(row);
+        ++made;
     });
-    if (rows_sent_ != wanted) {
-        report_misuse("PIE", "a strip of %zu rows gave %zu, not %zu", rows, rows_sent_, wanted);
-        if (rows_sent_ < wanted)
+    if (made != wanted) {
+        report_misuse("PIE", "a strip of %zu rows gave %zu, not %zu", rows, made, wanted);
+        if (made < wanted)
             output_.engine.finish_link();
     }
 }

@@ -37,15 +37,15 @@ public:
 
 private:
     // Words of a stage that have fewer than 32 bits.
-    struct word_width {
-        std::uint32_t offset, words;
+    struct narrow_words {
+        std::uint32_t first, count;
         unsigned bits;
     };
     // The registers of a stage. A write sets `changed`, so that the next strip gets a new plan.
     class stage : public device {
     public:
         stage(std::uint32_t base, std::uint32_t size, bool &changed,
-              std::initializer_list<word_width> widths = {});
+              std::initializer_list<narrow_words> narrow = {});
         std::uint32_t read(std::uint32_t offset) override { return words_[offset / 4]; }
         void write(std::uint32_t offset, std::uint32_t value) override;
         std::uint32_t word(std::uint32_t offset) const { return words_[offset / 4]; }
@@ -77,6 +77,8 @@ private:
         attached_registers core;
     };
 
+    enum class component { luma, chroma };
+
     // What the registers ask for, in a form that the pixel work can use.
     struct plan {
         std::size_t planes;
@@ -94,14 +96,14 @@ private:
         pie_scaler::settings scaler;
     };
 
-    void update_interrupt() { interrupt_.set(pending_.status() & enabled_); }
     void schedule();
     void work();
     void process_strip(std::size_t rows);
 
     void make_plan();
     std::optional<pie_matrix> matrix_of(const stage &registers, unsigned fraction_bits) const;
-    pie_kernel kernel_of(bool luma) const;
+    pie_curve curve_of(std::uint32_t plane) const;
+    pie_kernel kernel_of(component part) const;
     pie_scaler::settings scaler_settings() const;
 
     void read_strip(std::size_t rows);
@@ -110,18 +112,7 @@ private:
     void filter();
     void send(const pie_planes &row);
 
-    struct pending_lines : interrupt_controller {
-        explicit pending_lines(pie_block &block) : owner{block} {}
-        std::uint32_t status() const { return bits; }
-        void set_input(unsigned number, bool high) override;
-
-        pie_block &owner;
-        std::uint32_t bits = 0;
-    };
-
-    interrupt_line interrupt_;
-    pending_lines pending_{*this};
-    std::uint32_t enabled_ = 0;
+    interrupt_collector interrupts_;
     std::uint32_t reset_ = 0;
 
     bool changed_ = true;
@@ -138,7 +129,6 @@ private:
     std::vector<pie_sample> samples_;
     std::vector<pie_planes> strip_;
     pie_filter filter_work_;
-    std::size_t rows_sent_ = 0;
     event slice_{[this] { work(); }};
 };
 

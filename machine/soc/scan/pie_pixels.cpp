@@ -5,7 +5,6 @@
 namespace machine {
 namespace {
 
-constexpr unsigned scale_shift = 11;
 constexpr unsigned share_bits = 5;
 constexpr int share_of_all = 1 << share_bits;
 
@@ -42,7 +41,7 @@ void pie_unpack(std::span<const std::byte> from, unsigned sample_bytes, pie_plan
     std::size_t width = std::min(to.size(), from.size() / sample_bytes);
     if (sample_bytes == 1) {
         for (std::size_t x = 0; x < width; ++x)
-            to[x] = static_cast<pie_sample>(bytes[x] << 2 | bytes[x] >> 6);
+            to[x] = pie_widen_byte(bytes[x]);
     } else {
         for (std::size_t x = 0; x < width; ++x)
             to[x] = static_cast<pie_sample>((bytes[2 * x + 1] << 8 | bytes[2 * x]) >> 6);
@@ -91,7 +90,7 @@ void pie_apply(const pie_matrix &matrix, const pie_planes &row)
 bool pie_kernel::changes_nothing() const
 {
     return std::all_of(corner.begin(), corner.end() - 1, [](int factor) { return factor == 0; }) &&
-           (corner.back() >> shift) * scale == 1 << scale_shift;
+           (corner.back() >> shift) * scale == 1 << scale_fraction_bits;
 }
 
 void pie_filter::apply(const pie_kernel &kernel,
@@ -125,7 +124,8 @@ void pie_filter::apply(const pie_kernel &kernel,
                   k[6] * pair(middle, x, x + 4) + k[7] * pair(middle, x + 1, x + 3) +
                   k[8] * middle[x + 2];
         auto shifted = static_cast<std::int16_t>(sum >> shift);
-        filtered[x] = limit_short(static_cast<std::int16_t>(shifted * scale >> scale_shift));
+        filtered[x] = limit_short(
+            static_cast<std::int16_t>(shifted * scale >> pie_kernel::scale_fraction_bits));
     }
     const pie_sample *change = kernel.change.data() + pie_levels;
     for (std::size_t x = 0; x < width; ++x) {

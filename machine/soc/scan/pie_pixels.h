@@ -20,11 +20,16 @@ constexpr int pie_levels = 1024;
 constexpr int pie_brightest = pie_levels - 1;
 constexpr int pie_chroma_zero = pie_levels / 2;
 
-// `sample_bytes` is 1 or 2. White stays white.
+// White stays white.
+constexpr pie_sample pie_widen_byte(std::uint32_t byte)
+{
+    return static_cast<pie_sample>(byte << 2 | byte >> 6);
+}
+
+// `sample_bytes` is 1 or 2.
 void pie_unpack(std::span<const std::byte> from, unsigned sample_bytes, pie_plane to);
 
-// Mixes so many 32nds of `other` into `row`. The rounding is added to the 32nds before they are
-// cut.
+// to = (row * (32 - share) + other * share + rounding) >> 5
 void pie_mix(std::span<const pie_sample> row, std::span<const pie_sample> other, int share,
              int rounding, pie_plane to);
 
@@ -43,11 +48,12 @@ void pie_apply(const pie_matrix &matrix, const pie_planes &row);
 
 // The kernel has 5 x 5 factors, of which the upper left 3 x 3 are given: the others mirror them.
 //
-//     F = (sum of factors * samples >> shift) * scale >> 11
+//     F = (sum of factors * samples >> shift) * scale >> scale_fraction_bits
 //     result = sample + change[F - sample]
 struct pie_kernel {
     static constexpr std::size_t rows = 5;
     static constexpr std::size_t margin = rows / 2;
+    static constexpr unsigned scale_fraction_bits = 11;
 
     std::array<std::int16_t, 9> corner;
     unsigned shift;

@@ -57,7 +57,7 @@ TEST(PiePixels, filter_with_the_whole_kernel)
         kernel.change[static_cast<std::size_t>(difference + pie_levels)] =
             static_cast<pie_sample>(difference / 2);
     constexpr std::size_t size = pie_kernel::rows, margin = pie_kernel::margin, width = 61;
-    constexpr int scale_of_one = 1 << 11;
+    constexpr int scale_of_one = 1 << pie_kernel::scale_fraction_bits;
     image rows = random_image(width + 2 * margin, size);
     std::array<const pie_sample *, size> pointers;
     for (std::size_t i = 0; i < size; ++i)

@@ -37,6 +37,18 @@ constexpr std::size_t queue_depth = 4;
 constexpr unsigned line_period_unit = 32;  // pixels: a command counts its line period in these
 constexpr nanoseconds scan_clock = 4ns;
 
+image_sensor::resolution resolution_of_pulse(unsigned clocks)
+{
+    switch (clocks) {
+    case 8:
+        return image_sensor::dpi_1200;
+    case 6:
+        return image_sensor::dpi_600;
+    default:
+        return image_sensor::dpi_300;
+    }
+}
+
 }  // namespace
 
 scan_interface::scan_interface(std::uint32_t base, interrupt_line interrupt, line_output output)
@@ -94,13 +106,13 @@ std::uint32_t scan_interface::status() const
 
 bool scan_interface::is_color() const
 {
-    return registers_[reg_sensor_config / 4] & config_color;
+    return reg(reg_sensor_config) & config_color;
 }
 
 bool scan_interface::is_running() const
 {
     constexpr std::uint32_t both = control_clock | control_execute;
-    return (registers_[reg_control / 4] & both) == both;
+    return (reg(reg_control) & both) == both;
 }
 
 void scan_interface::control()
@@ -175,11 +187,10 @@ void scan_interface::scan_line()
     bool is_lit = off > on && bit_field(reg(reg_sensor_config), config_first_led_bit + led);
     double lit = is_lit ? static_cast<double>(off - on) / width : 0;
 
-    unsigned pulse = bit_field(reg(reg_start_pulse), 0, 8) - bit_field(reg(reg_start_pulse), 16, 8);
-    auto pitch = pulse == 8   ? image_sensor::dpi_1200
-                 : pulse == 6 ? image_sensor::dpi_600
-                              : image_sensor::dpi_300;
-    output_({color, sensor_->read_line(light, lit, pitch, width)});
+    unsigned pulse_on = bit_field(reg(reg_start_pulse), 16, 8);
+    unsigned pulse_off = bit_field(reg(reg_start_pulse), 0, 8);
+    auto resolution = resolution_of_pulse(pulse_off - pulse_on);
+    output_({color, sensor_->read_line(light, lit, resolution, width)});
 }
 
 void scan_interface::complete()

@@ -44,6 +44,7 @@ private:
     };
 
     std::uint32_t &reg(std::uint32_t offset) { return registers_[offset / 4]; }
+    std::uint32_t reg(std::uint32_t offset) const { return registers_[offset / 4]; }
     std::uint32_t status() const;
     bool is_color() const;
     bool is_running() const;

@@ -17,6 +17,12 @@ namespace machine {
 // The values are those of test pixel words.
 enum class line_color : std::uint8_t { red, green, blue, mono };
 
+// The place of a line in its row. A grey row has only one.
+constexpr unsigned plane_of(line_color color)
+{
+    return color == line_color::mono ? 0 : static_cast<unsigned>(color);
+}
+
 struct sensor_line {
     line_color color;
     std::span<const std::uint16_t> pixels;  // from left to right; valid during the call

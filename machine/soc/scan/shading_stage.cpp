@@ -93,8 +93,7 @@ void shading_stage::process(line_color color, std::span<std::uint16_t> pixels)
     if (registers_.take_written() || std::exchange(table_is_new_, false))
         prepare();
     std::uint32_t bypasses = registers_.read(reg_bypasses);
-    std::size_t first =
-        color == line_color::mono ? 0 : static_cast<std::size_t>(color) * pixels.size();
+    std::size_t first = plane_of(color) * pixels.size();
     if (bit_field(bypasses, bypass_all_bit) || first + pixels.size() > factors_.gain.size())
         return;
 

@@ -1,7 +1,5 @@
 #include "machine/soc/scan/test_input.h"
 
-#include "machine/soc/image/block_parts.h"
-
 namespace machine {
 namespace {
 
@@ -13,18 +11,16 @@ enum : std::uint32_t {
 };
 
 constexpr std::uint32_t config_path_on = 1u << 1;
-constexpr std::uint32_t pending_engine = 1u << 1;
+constexpr unsigned engine_interrupt = 1;
 
 constexpr microseconds line_time = 20us;
 
 }  // namespace
 
 test_input::test_input(std::uint32_t base, interrupt_line interrupt, line_output output)
-    : interrupt_{interrupt}, engine_{"test input DMA",
-                                     raster_dma::input,
-                                     {*this, 0},
-                                     [this] { schedule(); },
-                                     raster_dma::chain::growing},
+    : interrupts_{interrupt, interrupt_collector::no_inputs},
+      engine_{"test input DMA", raster_dma::input, interrupts_.input(engine_interrupt),
+              [this] { schedule(); }, raster_dma::chain::growing},
       pixels_{std::move(output)}
 {
     attach(base, register_page, *this);
@@ -38,9 +34,9 @@ std::uint32_t test_input::read(std::uint32_t offset)
     case reg_config:
         return config_;
     case reg_interrupt_enable:
-        return interrupts_enabled_;
+        return interrupts_.enabled();
     case reg_interrupt_pending:
-        return engine_interrupts_ ? pending_engine : 0;
+        return interrupts_.status();
     default:
         return 0;
     }
@@ -54,15 +50,8 @@ void test_input::write(std::uint32_t offset, std::uint32_t value)
         config_ = value;
         schedule();
     } else if (offset == reg_interrupt_enable) {
-        interrupts_enabled_ = value;
-        set_input(0, engine_interrupts_);
+        interrupts_.enable(value);
     }
-}
-
-void test_input::set_input(unsigned, bool high)
-{
-    engine_interrupts_ = high;
-    interrupt_.set(high && (interrupts_enabled_ & pending_engine));
 }
 
 void test_input::schedule()

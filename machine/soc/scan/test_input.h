@@ -9,12 +9,13 @@
 #include <vector>
 
 #include "machine/core/clock.h"
+#include "machine/soc/image/block_parts.h"
 #include "machine/soc/image/raster_dma.h"
 #include "machine/soc/scan/sensor_line.h"
 
 namespace machine {
 
-class test_input : public device, private interrupt_controller {
+class test_input : public device {
 public:
     test_input(std::uint32_t base, interrupt_line interrupt, line_output output);
 
@@ -22,14 +23,11 @@ public:
     void write(std::uint32_t offset, std::uint32_t value) override;
 
 private:
-    void set_input(unsigned input, bool high) override;
     void schedule();
     void read_line();
 
-    interrupt_line interrupt_;
+    interrupt_collector interrupts_;
     std::uint32_t config_ = 0;
-    std::uint32_t interrupts_enabled_ = 0;
-    bool engine_interrupts_ = false;
     raster_dma engine_;
     test_pixel_joiner pixels_;
     std::vector<std::uint32_t> words_;

@@ -1,4 +1,4 @@
-// pipr_memories.h: the stages of the raster pipeline whose registers do more than keep a value.
+// pipr_registers.h: the stages of the raster pipeline whose registers do more than keep a value.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-#include "machine/soc/image/pipr_memories.h"
+#include "machine/soc/image/pipr_registers.h"
 
 #include <utility>
 
@@ -33,7 +33,7 @@ enum mip_register : std::uint32_t {
     mip_tie_address = 0x104,
     mip_tie_write = 0x108,
     mip_tie_read = 0x114,
-    mip_first_state = 0x124,  // of the save/restore registers
+    mip_first_save_restore = 0x124,
 };
 constexpr unsigned mip_access_bit = 1;
 constexpr unsigned mip_strobe_bit = 31;
@@ -61,7 +61,7 @@ void edger_registers::write(std::uint32_t offset, std::uint32_t value)
 
 std::uint32_t &edger_registers::next_word(std::uint32_t port)
 {
-    bool is_b = port >= edger_address_b;
+    bool is_b = port == edger_read_b || port == edger_write_b;
     std::uint32_t address_register = is_b ? edger_address_b : edger_address_a;
     std::uint32_t address = register_block::read(address_register);
     register_block::write(address_register, address + 1);
@@ -117,9 +117,10 @@ void mip_registers::write(std::uint32_t offset, std::uint32_t value)
 {
     register_block::write(offset, value);
     for (memory &target : memories_) {
+        std::uint32_t write_registers_end = target.write_registers + 4 * target.words_per_entry;
         if (offset == mip_config)
             target.written = false;
-        else if (offset - target.write_registers < 4 * target.words_per_entry)
+        else if (offset >= target.write_registers && offset < write_registers_end)
             target.written = true;
         else if (offset == target.address_register && bit_field(value, mip_strobe_bit))
             strobe(target, bit_field(value, 0, mip_address_bits));
@@ -159,12 +160,12 @@ void mip_registers::count_toner(std::uint32_t sum_of_levels, unsigned depth)
 
 std::uint32_t mip_registers::image()
 {
-    return read(mip_first_state);
+    return read(mip_first_save_restore);
 }
 
 void mip_registers::set_image(std::uint32_t number)
 {
-    write(mip_first_state, number);
+    write(mip_first_save_restore, number);
 }
 
 }  // namespace machine
