@@ -9,7 +9,7 @@ namespace machine {
 
 supplicant::supplicant(handshake_terms terms, bytes network_key, link_keys &keys,
                        std::function<void(frame_view ethernet)> send, std::function<void()> done)
-    : terms_{std::move(terms)}, network_key_{std::move(network_key)}, link_{keys},
+    : terms_{std::move(terms)}, network_key_{std::move(network_key)}, link_keys_{keys},
       send_{std::move(send)}, done_{std::move(done)}
 {
 }
@@ -40,7 +40,7 @@ void supplicant::answer(const eapol_key &asked, std::uint16_t information, bytes
     key.key_size = 0;
     key.replay_counter = asked.replay_counter;
     if (!data.empty())
-        key.nonce = nonce_;  // message 2 has both
+        key.nonce = nonce_;  // only message 2 has data, and the nonce with it
     key.data = std::move(data);
     send_(write_eapol_key(terms_.access_point, terms_.station, key, keys_));
 }
@@ -65,7 +65,7 @@ void supplicant::take_install(const eapol_key &asked)
         return;  // somebody else's beacons announced a weaker network
     answer(asked, eapol_pairwise | (terms_.is_wpa2 ? eapol_secure : 0));
     if (!std::exchange(is_installed_, true))
-        link_.set_pairwise(
+        link_keys_.set_pairwise(
             link_cipher{terms_.pairwise, reversed_link_key(keys_.link), pairwise_key_id});
     if (terms_.is_wpa2 && install_group(asked))
         finish();
@@ -91,9 +91,11 @@ bool supplicant::install_group(const eapol_key &asked)
         group = {terms_.group, asked.information >> eapol_key_id_shift & 3u, std::move(*data)};
     if (!group)
         return false;
-    if (std::exchange(group_, group->key) != group->key)
-        link_.set_group(group->key_id,
-                        link_cipher{terms_.group, reversed_link_key(group->key), group->key_id});
+    if (installed_group_key_ != group->key) {
+        installed_group_key_ = group->key;
+        link_keys_.set_group(
+            group->key_id, link_cipher{terms_.group, reversed_link_key(group->key), group->key_id});
+    }
     return true;
 }
 

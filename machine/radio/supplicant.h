@@ -26,7 +26,7 @@ private:
 
     const handshake_terms terms_;
     const bytes network_key_;
-    link_keys &link_;
+    link_keys &link_keys_;
     const std::function<void(frame_view)> send_;
     std::function<void()> done_;
 
@@ -34,7 +34,7 @@ private:
     pairwise_keys keys_{};
     std::uint64_t counter_ = 0;
     bool is_installed_ = false;
-    bytes group_;  // the one that is installed: the same again must not count from 0
+    bytes installed_group_key_;  // the same again must not count from 0
 };
 
 }  // namespace machine

@@ -41,33 +41,13 @@ bytes data_image()
     return sealed(image, arvo2100::data_size);
 }
 
-// What they consist of is said where arvo_core handles them.
-enum message_id : unsigned {
-    id_frame = 0x0004,
-    id_write_setting = 0x0006,
-    id_scan = 0x0007,
-    id_join = 0x000B,
-    id_add_key = 0x000C,
-    id_watch_beacons = 0x0011,
-    id_start_access_point = 0x0017,
-    id_update_element = 0x001B,
-    id_map_link = 0x001C,
-    id_frame_sent = 0x0404,
-    id_startup = 0x0801,
-    id_frame_received = 0x0804,
-    id_event = 0x0805,
-    id_scan_complete = 0x0806,
-    id_group_frames_may_go = 0x080C,
-};
-
-constexpr unsigned confirm_bit = 0x0400;
-
-// The contents of id_event.
-const bytes beacons_lost{1, 0, 0, 0, 0, 0, 0, 0};
-const bytes station_4_is_silent{9, 0, 0, 0, 4, 0, 0, 0};
+// The contents of WSM_EVENT.
+const bytes beacons_lost{arvo_beacons_lost, 0, 0, 0, 0, 0, 0, 0};
+const bytes station_4_is_silent{arvo_station_is_silent, 0, 0, 0, 4, 0, 0, 0};
 
 struct message {
-    unsigned id, interface;
+    unsigned id;  // the number alone
+    unsigned interface;
     bytes content;
 };
 
@@ -122,8 +102,10 @@ protected:
                          byte_reader in{result.data};
                          EXPECT_EQ(in.le16(), result.data.size());
                          unsigned id = in.le16();
-                         EXPECT_EQ(id >> 13, received++ & 7);
-                         messages.push_back({id & 0xC3F, id >> 6 & 0xF, copy_of(in.rest())});
+                         EXPECT_EQ(id >> arvo_count_shift, received++ & arvo_count_mask);
+                         messages.push_back({id & arvo_number_mask,
+                                             id >> wsm_if_id_shift & arvo_interface_mask,
+                                             copy_of(in.rest())});
                          read_next();
                      }});
     }
@@ -172,15 +154,17 @@ protected:
 
     void send(unsigned id, unsigned interface, frame_view content)
     {
-        constexpr std::size_t headers_size = 12, shortest = 1538, packet_size = 512;
+        constexpr std::size_t headers_size = 12;
         std::size_t length = headers_size + content.size();
-        std::size_t size = (std::max(length, shortest) + 3) & ~3u;
-        size += size % packet_size == 0 ? 4 : 0;
-        bytes transfer{static_cast<std::uint8_t>(0x40 | (sent & 31)), 0, 0x69, 0xE5};
+        std::size_t size = arvo_transfer_size(length);
+        bytes transfer;
+        append_be32(transfer, arvo_transfer_mark | (sent & arvo_transfer_count_mask)
+                                                       << arvo_transfer_count_shift);
         append_le16(transfer, size);
         append_le16(transfer, 0);
         append_le16(transfer, length);
-        append_le16(transfer, id | interface << 6 | (sent++ & 7) << 13);
+        append_le16(transfer, id | interface << wsm_if_id_shift |
+                                  (sent++ & arvo_count_mask) << arvo_count_shift);
         append(transfer, content);
         transfer.resize(size);
         port.submit({.endpoint = {.number = arvo2100::bulk_out},
@@ -196,10 +180,11 @@ protected:
     // The confirm's content, which begins with the status.
     bytes request(unsigned id, unsigned interface, frame_view content)
     {
-        std::erase_if(messages, [=](const message &each) { return each.id == (id | confirm_bit); });
+        std::erase_if(messages,
+                      [=](const message &each) { return each.id == (id | wsm_confirm_bit); });
         send(id, interface, content);
-        EXPECT_TRUE(wait_until([&] { return find(id | confirm_bit); })) << std::hex << id;
-        const message *confirm = find(id | confirm_bit);
+        EXPECT_TRUE(wait_until([&] { return find(id | wsm_confirm_bit); })) << std::hex << id;
+        const message *confirm = find(id | wsm_confirm_bit);
         return confirm ? confirm->content : bytes(4, 0xFF);
     }
     bool succeeds(unsigned id, unsigned interface, frame_view content)
@@ -207,39 +192,34 @@ protected:
         return byte_reader{request(id, interface, content)}.le32() == 0;
     }
 
-    enum template_kind : std::uint8_t { for_probes = 0, for_beacons = 1, for_probe_responses = 5 };
-
-    void set_template(unsigned interface, template_kind kind, const mpdu_header &header,
+    void set_template(unsigned interface, wsm_template kind, const mpdu_header &header,
                       std::size_t fixed_fields, const std::string &name)
     {
-        constexpr unsigned setting_template = 0x1002;
         bytes frame = write_header(header);
         frame.resize(frame.size() + fixed_fields);
         append_element(frame, element_name, view_of(name));
         append_element(frame, element_tim, bytes{0, 1, 0, 0});
         bytes setting;
-        append_le16(setting, setting_template);
+        append_le16(setting, MIB_TEMPLATE_FRAME);
         append_le16(setting, frame.size() + 4);
         setting.insert(setting.end(), {kind, 0});  // the rate
         append_le16(setting, frame.size());
         append(setting, frame);
-        ASSERT_TRUE(succeeds(id_write_setting, interface, setting));
+        ASSERT_TRUE(succeeds(WSM_WRITE_MIB, interface, setting));
     }
 
     static constexpr std::uint32_t packet_id = 0x12345678;  // comes back when the frame was sent
 
     void send_frame(unsigned interface, frame_view mpdu, std::uint8_t rate_index)
     {
-        constexpr std::uint8_t has_padding = 0x80;
-        constexpr std::uint32_t wants_confirm = 0x100;
         bytes content;
         append_le32(content, packet_id);
-        content.insert(content.end(), {rate_index, 0, 0, has_padding});
+        content.insert(content.end(), {rate_index, 0, 0, arvo_has_padding});
         content.resize(content.size() + 8);
-        append_le32(content, wants_confirm);
+        append_le32(content, arvo_wants_confirm);
         append_le16(content, 0);  // padding
         append(content, mpdu);
-        send(id_frame, interface, content);
+        send(WSM_TRANSMIT, interface, content);
     }
 
     bool join(unsigned channel)
@@ -251,18 +231,17 @@ protected:
         order.resize(interval_place);
         append_le32(order, 100);
         order.resize(size);
-        return succeeds(id_join, 0, order);
+        return succeeds(WSM_JOIN, 0, order);
     }
 
-    enum key_type : std::uint8_t { ccmp_group = 4, ccmp_pairwise = 5 };
     const bytes ccmp_key = bytes(16, 0x55);
 
     // `index` is the key's place in the module. A pairwise key is that with the access point.
-    bytes key_record(key_type type, std::uint8_t index, std::uint8_t key_id = 0)
+    bytes key_record(arvo_key_type type, std::uint8_t index, std::uint8_t key_id = 0)
     {
         constexpr std::size_t size = 44;
         bytes record{type, index, 0, 0};
-        if (type == ccmp_pairwise) {
+        if (type == arvo_ccmp_pairwise) {
             append(record, point_mac);
             append_le16(record, 0);
         }
@@ -282,7 +261,7 @@ TEST_F(Arvo2100, reports_what_the_image_says)
 {
     load_firmware();
     ASSERT_TRUE(wait_until([&] { return !messages.empty(); }));
-    EXPECT_EQ(messages[0].id, id_startup);
+    EXPECT_EQ(messages[0].id, WSM_STARTUP);
     byte_reader in{messages[0].content};
     in.skip(8);               // buffers and chip
     EXPECT_EQ(in.le16(), 0);  // started
@@ -305,7 +284,7 @@ TEST_F(Arvo2100, finds_networks_by_name_and_by_beacon)
     access_point_mac hidden{air, point_mac, {}};
     hidden.start({.name = "secret", .is_hidden = true, .channel = 11});
     start();
-    set_template(0, for_probes,
+    set_template(0, TEMPLATE_PROBE_REQUEST,
                  {.kind = frame_kind::probe_request,
                   .receiver = broadcast_mac,
                   .transmitter = own_mac,
@@ -324,14 +303,14 @@ TEST_F(Arvo2100, finds_networks_by_name_and_by_beacon)
     append_le32(order, name.size());
     append(order, view_of(name));
     order.resize(order.size() + longest_name - name.size());
-    ASSERT_TRUE(succeeds(id_scan, 0, order));
-    ASSERT_TRUE(wait_until([&] { return find(id_scan_complete); }));
+    ASSERT_TRUE(succeeds(WSM_SCAN, 0, order));
+    ASSERT_TRUE(wait_until([&] { return find(WSM_SCAN_COMPLETE); }));
     // Six bytes, and the load of each channel.
-    EXPECT_THAT(find(id_scan_complete)->content, SizeIs(6 + air::channel_count));
+    EXPECT_THAT(find(WSM_SCAN_COMPLETE)->content, SizeIs(6 + air::channel_count));
 
     std::vector<std::string> names;
     for (const message &each : messages) {
-        if (each.id != id_frame_received)
+        if (each.id != WSM_RECEIVE)
             continue;
         EXPECT_EQ(each.interface, 2);    // that of scans
         EXPECT_EQ(each.content[4], 11);  // the channel
@@ -350,12 +329,12 @@ TEST_F(Arvo2100, joins_only_a_network_that_it_hears)
     EXPECT_TRUE(join(6));
 
     constexpr std::uint8_t beacons_until_lost = 10;
-    ASSERT_TRUE(succeeds(id_watch_beacons, 0, bytes{0, beacons_until_lost, 1, 0, 0, 0, 0, 0}));
+    ASSERT_TRUE(succeeds(WSM_SET_BSS_PARAMS, 0, bytes{0, beacons_until_lost, 1, 0, 0, 0, 0, 0}));
     run_for(2s);
-    EXPECT_EQ(find(id_event), nullptr);
+    EXPECT_EQ(find(WSM_EVENT), nullptr);
     point.stop();
-    ASSERT_TRUE(wait_until([&] { return find(id_event); }));
-    EXPECT_EQ(find(id_event)->content, beacons_lost);
+    ASSERT_TRUE(wait_until([&] { return find(WSM_EVENT); }));
+    EXPECT_EQ(find(WSM_EVENT)->content, beacons_lost);
 }
 
 // The Protected bit decides, since the key may overtake the last frame of a handshake.
@@ -367,8 +346,8 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
     ASSERT_TRUE(join(6));
     point.stop();  // it would throw the stranger out
     constexpr std::uint8_t group_key_id = 2;
-    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(ccmp_pairwise, 3)));
-    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(ccmp_group, 4, group_key_id)));
+    ASSERT_TRUE(succeeds(WSM_ADD_KEY, 0, key_record(arvo_ccmp_pairwise, 3)));
+    ASSERT_TRUE(succeeds(WSM_ADD_KEY, 0, key_record(arvo_ccmp_group, 4, group_key_id)));
 
     listener other{air};
     mpdu_header header{.kind = frame_kind::data,
@@ -395,8 +374,8 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
     EXPECT_EQ(passed[1].mpdu.size(), with_room.size());
     EXPECT_EQ(peer.open(passed[1].mpdu), link_cipher::verdict::good);
     EXPECT_TRUE(std::ranges::equal(frame_view{passed[1].mpdu}.subspan(header_size), body));
-    ASSERT_TRUE(wait_until([&] { return find(id_frame_sent); }));
-    EXPECT_EQ(byte_reader{find(id_frame_sent)->content}.le32(), packet_id);
+    ASSERT_TRUE(wait_until([&] { return find(WSM_TX_CONFIRM); }));
+    EXPECT_EQ(byte_reader{find(WSM_TX_CONFIRM)->content}.le32(), packet_id);
 
     for (const mac_address &to : {own_mac, broadcast_mac}) {
         messages.clear();
@@ -408,14 +387,13 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
         append(answer, body);
         link_cipher{cipher_suite::ccmp, ccmp_key, is_group(to) ? group_key_id : 0u}.protect(answer);
         air.send(other, {.mpdu = answer, .channel = 6, .rate = fast_rate});
-        ASSERT_TRUE(wait_until([&] { return find(id_frame_received); }));
-        byte_reader in{find(id_frame_received)->content};
-        constexpr std::uint32_t is_ccmp = 3, link_of_access_point = 15;
+        ASSERT_TRUE(wait_until([&] { return find(WSM_RECEIVE); }));
+        byte_reader in{find(WSM_RECEIVE)->content};
         EXPECT_EQ(in.le32(), 0);  // it could be deciphered
         EXPECT_EQ(in.le16(), 6);  // the channel
         EXPECT_EQ(in.u8(), fast_rate_index);
         in.skip(1);
-        EXPECT_EQ(in.le32(), is_ccmp | link_of_access_point << 25);
+        EXPECT_EQ(in.le32(), arvo_ccmp | arvo_link_of_access_point << arvo_link_shift);
         in.skip(4 + header_size + peer.iv_size());
         EXPECT_TRUE(std::ranges::equal(in.bytes(body.size()), body));
         EXPECT_EQ(in.left(), peer.trailer_size());
@@ -432,22 +410,25 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
                        .receiver = broadcast_mac,
                        .transmitter = second,
                        .third = second};
-    set_template(1, for_beacons, header, fixed_fields, "printer");
+    set_template(1, TEMPLATE_BEACON, header, fixed_fields, "printer");
     header.kind = frame_kind::probe_response;
-    set_template(1, for_probe_responses, header, fixed_fields, "printer");
+    set_template(1, TEMPLATE_PROBE_RESPONSE, header, fixed_fields, "printer");
     constexpr std::uint8_t channel = 6, beacon_interval = 100, dtim_period = 2, name_length = 7;
     constexpr std::size_t order_size = 56;
     bytes order{0x10, 0, channel, 0,           0, 0,   0,          0, beacon_interval,
                 0,    0, 0,       dtim_period, 0, 100, name_length};
     append(order, view_of("printer"));
     order.resize(order_size);
-    ASSERT_TRUE(succeeds(id_start_access_point, 1, order));
-    // Setting 0x1035, of four bytes: after so many seconds a silent station is asked.
-    // What the 10 means is the maker's secret.
+    ASSERT_TRUE(succeeds(WSM_START, 1, order));
+    // After so many seconds a silent station is asked. What the 10 means is the maker's secret.
     constexpr std::uint8_t most_silence_s = 3;
-    ASSERT_TRUE(succeeds(id_write_setting, 1, bytes{0x35, 0x10, 4, 0, most_silence_s, 10, 0, 0}));
+    bytes inactivity;
+    append_le16(inactivity, MIB_INACTIVITY);
+    append_le16(inactivity, 4);  // bytes
+    inactivity.insert(inactivity.end(), {most_silence_s, 10, 0, 0});
+    ASSERT_TRUE(succeeds(WSM_WRITE_MIB, 1, inactivity));
     constexpr std::uint8_t group_frames_wait = 1;
-    ASSERT_TRUE(succeeds(id_update_element, 1,
+    ASSERT_TRUE(succeeds(WSM_UPDATE_IE, 1,
                          bytes{1, 0, 1, 0, element_tim, 4, 0, dtim_period, group_frames_wait, 0}));
 
     listener guest{air};
@@ -459,7 +440,7 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
         counts.push_back((*find_element(elements_of(beacons[i].mpdu), element_tim))[0]);
     EXPECT_EQ(counts[0], 1 - counts[1]);
     EXPECT_EQ(counts[0], counts[2]);
-    EXPECT_GE(std::ranges::count(messages, id_group_frames_may_go, &message::id), 5);
+    EXPECT_GE(std::ranges::count(messages, WSM_SUSPEND_RESUME, &message::id), 5);
 
     bytes probe = write_header({.kind = frame_kind::probe_request,
                                 .receiver = broadcast_mac,
@@ -473,12 +454,12 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
     constexpr std::uint8_t not_removed = 0, link_id = 4;
     bytes link = copy_of(guest_mac);
     link.insert(link.end(), {not_removed, link_id});
-    ASSERT_TRUE(succeeds(id_map_link, 1, link));
+    ASSERT_TRUE(succeeds(WSM_MAP_LINK, 1, link));
     run_for(10s);
-    EXPECT_EQ(find(id_event), nullptr) << "a silent station that acknowledges is there";
+    EXPECT_EQ(find(WSM_EVENT), nullptr) << "a silent station that acknowledges is there";
     guest.is_awake = false;
-    ASSERT_TRUE(wait_until([&] { return find(id_event); }));
-    EXPECT_EQ(find(id_event)->content, station_4_is_silent);
+    ASSERT_TRUE(wait_until([&] { return find(WSM_EVENT); }));
+    EXPECT_EQ(find(WSM_EVENT)->content, station_4_is_silent);
 }
 
 }  // namespace

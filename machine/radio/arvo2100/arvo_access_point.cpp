@@ -8,9 +8,7 @@
 namespace machine {
 namespace {
 
-constexpr unsigned group_frames_may_go = 0x080C;
-constexpr std::uint32_t may_go = 1 << 0, is_for_groups = 1 << 3;  // flags in that message
-constexpr unsigned template_beacon = 1, template_probe_response = 5;
+constexpr std::uint32_t may_go = 1 << 0, is_for_groups = 1 << 3;  // flags of WSM_SUSPEND_RESUME
 
 constexpr std::size_t receiver_offset = 4;
 constexpr std::size_t time_offset = 24;
@@ -58,7 +56,7 @@ void arvo_core::start_access_point(request &in)
     std::string name{in.content.text(32).substr(0, length)};
     if (in.content.failed() || !may_use(in.interface, channel))
         return confirm(in, refused);
-    if (!own.templates.contains(template_beacon)) {
+    if (!own.templates.contains(TEMPLATE_BEACON)) {
         report_misuse("arvo2100", "an access point without a beacon");
         return confirm(in, refused);
     }
@@ -75,7 +73,7 @@ void arvo_core::start_access_point(request &in)
     beacon_due_[in.interface].after(1ms);
     if (!silence_check_.pending())
         silence_check_.after(1s);
-    confirm(in, 0);
+    confirm(in, accepted);
 }
 
 //     whose element (2) | number of elements (2) | the elements
@@ -89,7 +87,7 @@ void arvo_core::update_element(request &in)
         interfaces_[in.interface].tim = copy_of(*tim);
     else
         report_misuse("arvo2100", "an element for the beacon that isn't a TIM");
-    confirm(in, 0);
+    confirm(in, accepted);
 }
 
 //     address of the station (6) | whether it goes | its link id
@@ -107,7 +105,7 @@ void arvo_core::map_link(request &in)
         interfaces_[in.interface].links.erase(id);
     else
         interfaces_[in.interface].links[id] = mapped;
-    confirm(in, 0);
+    confirm(in, accepted);
 }
 
 // Sleeping stations wake for each beacon with a DTIM count of 0. Only then may the driver send what
@@ -119,7 +117,7 @@ void arvo_core::send_beacon(unsigned interface)
     own.dtim_count = (own.dtim_count + own.dtim_period - 1) % own.dtim_period;
     if (channel() != own.channel)
         return;
-    bytes beacon = own.templates[template_beacon];
+    bytes beacon = own.templates[TEMPLATE_BEACON];
     bytes tim = own.tim;
     if (tim.empty())
         tim.resize(shortest_tim);
@@ -134,15 +132,15 @@ void arvo_core::send_beacon(unsigned interface)
             return;
         bytes content;
         append_le32(content, may_go | is_for_groups);
-        send_message(group_frames_may_go, interface, content);
+        send_message(WSM_SUSPEND_RESUME, interface, content);
     });
 }
 
 void arvo_core::answer_probe(interface_state &own, const mpdu_header &header, frame_view mpdu)
 {
-    auto response = own.templates.find(template_probe_response);
+    auto response = own.templates.find(TEMPLATE_PROBE_RESPONSE);
     std::string wanted = name_in(elements_of(mpdu));
-    bool is_hidden = name_in(elements_of(own.templates[template_beacon])).empty();
+    bool is_hidden = name_in(elements_of(own.templates[TEMPLATE_BEACON])).empty();
     bool is_asked = wanted.empty() ? !is_hidden : wanted == own.name;
     if (!is_asked || response == own.templates.end())
         return;
@@ -186,7 +184,7 @@ void arvo_core::ask_silent_stations()
                           .third = own.address},
                          [this, i, id = id](bool acknowledged) {
                              if (!acknowledged)
-                                 report_event(i, event_silent_station, id);
+                                 report_event(i, arvo_station_is_silent, id);
                          });
         }
     }

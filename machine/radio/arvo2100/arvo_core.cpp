@@ -8,18 +8,7 @@
 namespace machine {
 namespace {
 
-// The parts of a message: see arvo_core.h.
-constexpr unsigned number_mask = 0x0C3F, confirm_bit = 0x0400;
-constexpr unsigned interface_shift = 6, interface_mask = 0xF, count_shift = 13, count_mask = 7;
-
-constexpr unsigned request_frame = 0x0004;
-constexpr unsigned exception = 0x0800, startup = 0x0801, event_happened = 0x0805;
-
 constexpr std::size_t usb_header_size = 8, message_header_size = 4;
-constexpr std::uint8_t usb_mark = 0x40;
-
-constexpr unsigned setting_wep_key = 0x0005, setting_template = 0x1002, setting_silence = 0x1035,
-                   setting_address = 0x103A, setting_efuse = 0x103C;
 
 constexpr unsigned input_buffers = 32, input_buffer_size = 1632;
 constexpr std::size_t efuse_size = 15;  // the address, and more that means nothing here
@@ -33,33 +22,32 @@ mac_address with_other_local_bit(mac_address address)
     return address;
 }
 
-// Short messages are filled up, and no transfer ends with a full packet.
-std::size_t transfer_size_for(std::size_t length)
+}  // namespace
+
+std::size_t arvo_transfer_size(std::size_t length)
 {
     constexpr std::size_t shortest = 1538, packet_size = 512;
     std::size_t size = (std::max(length, shortest) + 3) / 4 * 4;
     return size % packet_size == 0 ? size + 4 : size;
 }
 
-}  // namespace
-
 constexpr arvo_core::request_row arvo_core::requests[] = {
-    {0x0005, &arvo_core::read_setting},
-    {0x0006, &arvo_core::write_setting},
-    {0x0007, &arvo_core::scan},
-    {0x0009, &arvo_core::configure, 24},
-    {0x000A, &arvo_core::reset, 4},
-    {0x000B, &arvo_core::join, 64},
-    {0x000C, &arvo_core::add_key, 44},
-    {0x000D, &arvo_core::remove_key, 44},
+    {WSM_READ_MIB, &arvo_core::read_setting},
+    {WSM_WRITE_MIB, &arvo_core::write_setting},
+    {WSM_SCAN, &arvo_core::scan},
+    {WSM_CONFIGURATION, &arvo_core::configure, 24},
+    {WSM_RESET, &arvo_core::reset, 4},
+    {WSM_JOIN, &arvo_core::join, 64},
+    {WSM_ADD_KEY, &arvo_core::add_key, 44},
+    {WSM_REMOVE_KEY, &arvo_core::remove_key, 44},
     {0x0010, &arvo_core::acknowledge, 4},  // power save of a station
-    {0x0011, &arvo_core::watch_beacons, 8},
-    {0x0013, &arvo_core::acknowledge, 44},  // the queues' parameters
-    {0x0017, &arvo_core::start_access_point, 56},
+    {WSM_SET_BSS_PARAMS, &arvo_core::watch_beacons, 8},
+    {WSM_SET_EDCA, &arvo_core::acknowledge, 44},
+    {WSM_START, &arvo_core::start_access_point, 56},
     {0x001A, &arvo_core::acknowledge, 4},  // a limit for what is received
-    {0x001B, &arvo_core::update_element},
-    {0x001C, &arvo_core::map_link, 8},
-    {0x0024, &arvo_core::choose_channel, 8},
+    {WSM_UPDATE_IE, &arvo_core::update_element},
+    {WSM_MAP_LINK, &arvo_core::map_link, 8},
+    {WSM_SET_CHANNEL_TYPE, &arvo_core::choose_channel, 8},
 };
 
 arvo_core::arvo_core(air &around, const mac_address &address, arvo_host host)
@@ -77,10 +65,10 @@ arvo_core::~arvo_core()
 
 void arvo_core::report_start(const arvo_version &running)
 {
-    constexpr unsigned chip = 2100, variant = 1, is_started = 0;
+    constexpr unsigned chip = 2100, variant = 1, status_started = 0;
     bytes content;
     for (unsigned value :
-         {input_buffers, input_buffer_size, chip, variant, is_started,
+         {input_buffers, input_buffer_size, chip, variant, status_started,
           running.capabilities & 0xFFFF, unsigned{running.type}, unsigned{running.api},
           unsigned{running.build}, unsigned{running.version}})
         append_le16(content, value);
@@ -88,7 +76,7 @@ void arvo_core::report_start(const arvo_version &running)
     content.resize(content.size() + 16);  // addresses that mean nothing to a driver
     append_le16(content, running.capabilities >> 16);
     append_le16(content, 0);
-    send_message(startup, 0, content);
+    send_message(WSM_STARTUP, 0, content);
 }
 
 void arvo_core::crash()
@@ -96,7 +84,7 @@ void arvo_core::crash()
     constexpr std::size_t registers_size = 19 * 4, text_size = 32;
     bytes content(registers_size + text_size);
     std::ranges::copy(std::string_view{"ordered by a test"}, content.begin() + registers_size);
-    send_message(exception, 0, content);
+    send_message(WSM_EXCEPTION, 0, content);
     has_crashed_ = true;
 }
 
@@ -107,19 +95,21 @@ bool arvo_core::check_transfer(frame_view transfer)
     byte_reader in{transfer};
     unsigned mark = in.be32(), size = in.le16(), zero = in.le16(), length = in.le16(),
              id = in.le16();
-    unsigned expected_mark = (usb_mark | (transfers_ & 0x1F)) << 24 | 0x69E5;
+    unsigned expected_mark = arvo_transfer_mark | (transfers_ & arvo_transfer_count_mask)
+                                                      << arvo_transfer_count_shift;
     if (in.failed() || length < usb_header_size + message_header_size ||
-        size != transfer_size_for(length) || transfer.size() != size || zero != 0) {
+        size != arvo_transfer_size(length) || transfer.size() != size || zero != 0) {
         report_misuse("arvo2100", "message of %u bytes in a transfer of %u, which has %zu", length,
                       size, transfer.size());
         return false;
     }
-    if (mark != expected_mark || id >> count_shift != (received_ & count_mask))
+    if (mark != expected_mark || id >> arvo_count_shift != (received_ & arvo_count_mask))
         report_misuse("arvo2100",
                       "message 0x%04x (expected count %u) begins with 0x%08x, not 0x%08x", id,
-                      received_ & count_mask, mark, expected_mark);
-    transfers_ = (mark >> 24) + 1;
-    received_ = (id >> count_shift) + 1;
+                      received_ & arvo_count_mask, mark, expected_mark);
+    // Right or wrong, the next message is counted on from here.
+    transfers_ = (mark >> arvo_transfer_count_shift) + 1;
+    received_ = (id >> arvo_count_shift) + 1;
     return true;
 }
 
@@ -135,12 +125,12 @@ bool arvo_core::take(frame_view transfer)
     in.skip(usb_header_size);
     std::size_t length = in.le16();
     unsigned id = in.le16();
-    unsigned interface = id >> interface_shift & interface_mask;
-    if ((id & number_mask) == request_frame) {
+    unsigned interface = id >> wsm_if_id_shift & arvo_interface_mask;
+    if ((id & arvo_number_mask) == WSM_TRANSMIT) {
         take_frame(interface, transfer.first(length));
         return true;
     }
-    request asked{id & number_mask, interface,
+    request asked{id & arvo_number_mask, interface,
                   byte_reader{transfer.first(length).subspan(in.position())}};
     auto row = std::ranges::find(requests, asked.id, &request_row::id);
     if (row == std::end(requests)) {
@@ -150,7 +140,7 @@ bool arvo_core::take(frame_view transfer)
         report_misuse("arvo2100", "request 0x%04x with %zu bytes", asked.id, asked.content.left());
         confirm(asked, refused);
     } else if (interface >= interfaces) {
-        confirm(asked, 0);  // of the scans' own interface nothing is kept
+        confirm(asked, accepted);  // of the scans' own interface nothing is kept
     } else {
         (this->*row->handle)(asked);
     }
@@ -163,7 +153,8 @@ void arvo_core::send_message(unsigned id, unsigned interface, frame_view content
         return;
     bytes message;
     append_le16(message, content.size() + message_header_size);
-    append_le16(message, id | interface << interface_shift | (sent_++ & count_mask) << count_shift);
+    append_le16(message, id | interface << wsm_if_id_shift |
+                             (sent_++ & arvo_count_mask) << arvo_count_shift);
     append(message, content);
     host_.give(std::move(message));
 }
@@ -173,20 +164,20 @@ void arvo_core::confirm(const request &answered, std::uint32_t status, frame_vie
     bytes content;
     append_le32(content, status);
     append(content, more);
-    send_message(answered.id | confirm_bit, answered.interface, content);
+    send_message(answered.id | wsm_confirm_bit, answered.interface, content);
 }
 
-void arvo_core::report_event(unsigned interface, event_id id, std::uint32_t data)
+void arvo_core::report_event(unsigned interface, arvo_event id, std::uint32_t data)
 {
     bytes content;
     append_le32(content, id);
     append_le32(content, data);
-    send_message(event_happened, interface, content);
+    send_message(WSM_EVENT, interface, content);
 }
 
 void arvo_core::acknowledge(request &in)
 {
-    confirm(in, 0);
+    confirm(in, accepted);
 }
 
 // --- settings
@@ -195,15 +186,15 @@ void arvo_core::read_setting(request &in)
 {
     unsigned id = in.content.le16();
     bytes value;
-    if (id == setting_address || id == setting_efuse)
+    if (id == MIB_MAC_ADDRESS || id == MIB_EFUSE)
         value = copy_of(interfaces_[0].address);
-    if (id == setting_efuse)
+    if (id == MIB_EFUSE)
         value.resize(efuse_size);
     bytes content;
     append_le16(content, id);
     append_le16(content, value.size());
     append(content, value);
-    confirm(in, value.empty() ? refused : 0, content);
+    confirm(in, value.empty() ? refused : accepted, content);
 }
 
 void arvo_core::write_setting(request &in)
@@ -215,23 +206,23 @@ void arvo_core::write_setting(request &in)
         report_misuse("arvo2100", "setting 0x%04x is longer than its message", id);
         return confirm(in, refused);
     }
-    if (id == setting_wep_key)
+    if (id == MIB_WEP_DEFAULT_KEY)
         own.wep_key = value.u8();
-    if (id == setting_silence)
+    if (id == MIB_INACTIVITY)
         own.most_silence = std::chrono::seconds{value.u8()};
-    if (id == setting_template) {
+    if (id == MIB_TEMPLATE_FRAME) {
         unsigned kind = value.u8();
         value.skip(1);  // the rate
         own.templates[kind] = copy_of(value.bytes(value.le16()));
     }
-    confirm(in, value.failed() ? refused : 0);
+    confirm(in, value.failed() ? refused : accepted);
 }
 
 void arvo_core::configure(request &in)
 {
     bytes content = copy_of(interfaces_[0].address);
     content.resize(content.size() + 2 + 7 * 4);  // the band, and figures that mean nothing here
-    confirm(in, 0, content);
+    confirm(in, accepted, content);
 }
 
 // --- stations
@@ -256,7 +247,7 @@ void arvo_core::reset(request &in)
     own.tim.clear();
     beacons_lost_[in.interface].cancel();
     beacon_due_[in.interface].cancel();
-    confirm(in, 0);
+    confirm(in, accepted);
 }
 
 //     kind of network | band | channel (2) | BSSID (6) | 6 bytes | length of the name (4)
@@ -289,7 +280,8 @@ void arvo_core::end_joining(bool heard)
         return;
     interfaces_[joining_->interface].now = heard ? role::station : role::idle;
     constexpr std::size_t figures_size = 8;  // which mean nothing to a driver
-    confirm(*std::exchange(joining_, std::nullopt), heard ? 0 : refused, bytes(figures_size));
+    confirm(*std::exchange(joining_, std::nullopt), heard ? accepted : refused,
+            bytes(figures_size));
 }
 
 //     0 | beacons until the network counts as lost | association id (2) | rates (4)
@@ -297,13 +289,13 @@ void arvo_core::watch_beacons(request &in)
 {
     in.content.skip(1);
     interfaces_[in.interface].most_lost_beacons = in.content.u8();
-    note_beacon(interfaces_[in.interface]);
-    confirm(in, 0);
+    note_beacon(in.interface);
+    confirm(in, accepted);
 }
 
-void arvo_core::note_beacon(interface_state &own)
+void arvo_core::note_beacon(unsigned interface)
 {
-    auto interface = static_cast<std::size_t>(&own - interfaces_.data());
+    const interface_state &own = interfaces_[interface];
     if (own.now == role::station && own.most_lost_beacons > 0)
         beacons_lost_[interface].after(own.most_lost_beacons * own.beacon_interval * time_unit);
 }
@@ -321,7 +313,7 @@ void arvo_core::choose_channel(request &in)
         test_channel_ = channel;
     else
         own.channel = channel;
-    confirm(in, 0);
+    confirm(in, accepted);
 }
 
 }  // namespace machine

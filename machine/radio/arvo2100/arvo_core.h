@@ -22,11 +22,44 @@
 #include <string>
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/network/wifi/arvo2100/messages/message_ids.h"
 #include "machine/radio/air.h"
 #include "machine/radio/frames.h"
 #include "machine/radio/link_cipher.h"
 
 namespace machine {
+
+// The first bytes of a transfer from the driver, without its counter.
+constexpr std::uint32_t arvo_transfer_mark = 0x400069E5;
+constexpr unsigned arvo_transfer_count_shift = 24, arvo_transfer_count_mask = 0x1F;
+// How long the transfer with a message of `length` bytes must be. Short messages are filled up, and
+// no transfer ends with a full packet.
+std::size_t arvo_transfer_size(std::size_t length);
+
+// The parts of a message's id.
+constexpr unsigned arvo_number_mask = 0x0C3F, arvo_interface_mask = 0xF, arvo_count_shift = 13,
+                   arvo_count_mask = 7;
+
+// What WSM_EVENT reports.
+enum arvo_event : std::uint8_t { arvo_beacons_lost = 1, arvo_station_is_silent = 9 };
+
+// The first byte of a key's record.
+enum arvo_key_type : std::uint8_t {
+    arvo_wep_group,
+    arvo_wep_pairwise,
+    arvo_tkip_group,
+    arvo_tkip_pairwise,
+    arvo_ccmp_group,
+    arvo_ccmp_pairwise
+};
+
+// Flags of WSM_TRANSMIT: one of the frame's own, and one of its transmit flags.
+constexpr std::uint8_t arvo_has_padding = 0x80;
+constexpr std::uint32_t arvo_wants_confirm = 0x100;
+
+// The flags of WSM_RECEIVE are the cipher that the frame had, and the sender's link id.
+enum arvo_cipher : std::uint8_t { arvo_no_cipher, arvo_wep, arvo_tkip, arvo_ccmp };
+constexpr unsigned arvo_link_shift = 25, arvo_link_of_access_point = 15;
 
 struct arvo_host {
     std::function<void(bytes message)> give;
@@ -66,12 +99,10 @@ private:
     static constexpr unsigned most_links = 8;
     // Other beacon intervals become the nearest of these.
     static constexpr unsigned shortest_beacon_interval = 20, longest_beacon_interval = 1000;
-    static constexpr std::uint32_t refused = 1;  // a confirm's status
-
-    enum event_id : std::uint32_t { event_beacons_lost = 1, event_silent_station = 9 };
+    static constexpr std::uint32_t accepted = 0, refused = 1;  // a confirm's status
 
     struct request {
-        unsigned id;  // the number alone, as in `requests`
+        unsigned id;  // the number alone: a wsm_id
         unsigned interface;
         byte_reader content;
     };
@@ -105,7 +136,7 @@ private:
         mac_address bssid{};
         unsigned beacon_interval = 100;       // in units of 1,024 us
         unsigned wep_key = 0;                 // the id of the one to send with
-        std::map<unsigned, bytes> templates;  // frames from the driver, by template_beacon etc.
+        std::map<unsigned, bytes> templates;  // frames from the driver, by wsm_template
         std::map<unsigned, tries> tried;      // by link id
 
         // What only a station has.
@@ -156,14 +187,15 @@ private:
     void end_joining(bool heard);
     void watch_beacons(request &in);
     void choose_channel(request &in);
-    void report_event(unsigned interface, event_id id, std::uint32_t data);
+    void report_event(unsigned interface, arvo_event id, std::uint32_t data);
     bool may_use(unsigned interface, unsigned channel) const;
 
     // Keys and frames (arvo_frames.cpp)
     void add_key(request &in);
     void remove_key(request &in);
+    enum class key_use : std::uint8_t { to_send, to_receive };
     installed_key *find_key(unsigned interface, const mac_address &peer, unsigned key_id,
-                            bool is_sending);
+                            key_use use);
     void take_frame(unsigned interface, frame_view message);
     void transmit(outgoing frame);
     void finish(const outgoing &sent, bool acknowledged);
@@ -171,7 +203,7 @@ private:
     void report_tries();
     bool is_for(const interface_state &own, const mpdu_header &header) const;
     void hand_over(unsigned interface, unsigned link, const air_frame &heard);
-    void note_beacon(interface_state &own);
+    void note_beacon(unsigned interface);
 
     // Scans (arvo_scan.cpp)
     void scan(request &in);
@@ -212,8 +244,8 @@ private:
     std::optional<scan_state> scan_;
     event channel_over_{[this] { next_channel(); }};
     std::array<event, interfaces> beacons_lost_{
-        event{[this] { report_event(0, event_beacons_lost, 0); }},
-        event{[this] { report_event(1, event_beacons_lost, 0); }}};
+        event{[this] { report_event(0, arvo_beacons_lost, 0); }},
+        event{[this] { report_event(1, arvo_beacons_lost, 0); }}};
     std::array<event, interfaces> beacon_due_{event{[this] { send_beacon(0); }},
                                               event{[this] { send_beacon(1); }}};
     bool host_sleeps_ = false;

@@ -8,37 +8,18 @@
 namespace machine {
 namespace {
 
-// Ids of messages to the driver.
-constexpr unsigned frame_sent = 0x0404, frame_received = 0x0804, tries_counted = 0x041F;
+constexpr std::uint32_t gave_up = 10;  // a status of WSM_TX_CONFIRM: nobody acknowledged it
+constexpr std::uint32_t bad_mic = 5, no_key = 9;  // statuses of WSM_RECEIVE
 
-constexpr std::uint8_t has_padding = 0x80;      // one of a frame's flags
-constexpr std::uint32_t wants_confirm = 0x100;  // one of its transmit flags
-
-constexpr std::uint32_t gave_up = 10;             // a status of frame_sent: nobody acknowledged it
-constexpr std::uint32_t bad_mic = 5, no_key = 9;  // statuses of frame_received
-
-constexpr unsigned link_of_access_point = 15;
-
-// The first byte of a key's record.
-enum key_type : std::uint8_t {
-    wep_group,
-    wep_pairwise,
-    tkip_group,
-    tkip_pairwise,
-    ccmp_group,
-    ccmp_pairwise
-};
-
-// As the flags of frame_received have it. There 0 means that no key was used.
-std::uint32_t cipher_code(cipher_suite suite)
+arvo_cipher cipher_code(cipher_suite suite)
 {
     switch (suite) {
     case cipher_suite::tkip:
-        return 2;
+        return arvo_tkip;
     case cipher_suite::ccmp:
-        return 3;
+        return arvo_ccmp;
     default:
-        return 1;
+        return arvo_wep;
     }
 }
 
@@ -54,59 +35,73 @@ unsigned rate_index(unsigned rate)
 // --- keys
 
 //     type | index | 0 (2) | 40 bytes that differ by type:
-//     wep_group       key id | length | 0 (2) | key (16)
-//     wep_pairwise    peer (6) | 0 | length | key (16)
-//     tkip_group      key (16) | receiving MIC key (8) | key id
-//     tkip_pairwise   peer (6) | 0 (2) | key (16) | receiving MIC key (8) | sending MIC key (8)
-//     ccmp_group      key (16) | key id
-//     ccmp_pairwise   peer (6) | 0 (2) | key (16)
+//     WEP, group       key id | length | 0 (2) | key (16)
+//     WEP, pairwise    peer (6) | 0 | length | key (16)
+//     TKIP, group      key (16) | receiving MIC key (8) | key id
+//     TKIP, pairwise   peer (6) | 0 (2) | key (16) | receiving MIC key (8) | sending MIC key (8)
+//     CCMP, group      key (16) | key id
+//     CCMP, pairwise   peer (6) | 0 (2) | key (16)
 void arvo_core::add_key(request &in)
 {
-    frame_view record = in.content.bytes(44);
-    if (record.empty() || record[0] > ccmp_pairwise) {
+    byte_reader &record = in.content;
+    unsigned type = record.u8(), index = record.u8();
+    record.skip(2);
+    std::optional<mac_address> peer;
+    if (type == arvo_wep_pairwise || type == arvo_tkip_pairwise || type == arvo_ccmp_pairwise) {
+        peer.emplace();
+        std::ranges::copy(record.bytes(mac_size), peer->begin());
+    }
+    cipher_suite suite = cipher_suite::ccmp;
+    bytes key;
+    unsigned key_id = 0;
+    auto read_wep_key = [&](std::size_t length) {
+        key = copy_of(record.bytes(std::min(length, wep104_key_size)));
+        suite = key.size() > wep40_key_size ? cipher_suite::wep104 : cipher_suite::wep40;
+    };
+    switch (type) {
+    case arvo_wep_group: {
+        key_id = record.u8();
+        std::size_t length = record.u8();
+        record.skip(2);
+        read_wep_key(length);
+        break;
+    }
+    case arvo_wep_pairwise:
+        record.skip(1);
+        read_wep_key(record.u8());
+        break;
+    case arvo_tkip_group: {
+        suite = cipher_suite::tkip;
+        key = copy_of(record.bytes(16));
+        frame_view mic_key = record.bytes(8);
+        append(key, mic_key);  // an access point sends with the same one as it receives
+        append(key, mic_key);
+        key_id = record.u8();
+        break;
+    }
+    case arvo_tkip_pairwise: {
+        suite = cipher_suite::tkip;
+        record.skip(2);
+        key = copy_of(record.bytes(16));
+        frame_view receiving_mic_key = record.bytes(8);
+        append(key, record.bytes(8));
+        append(key, receiving_mic_key);
+        break;
+    }
+    case arvo_ccmp_group:
+        key = copy_of(record.bytes(16));
+        key_id = record.u8();
+        break;
+    case arvo_ccmp_pairwise:
+        record.skip(2);
+        key = copy_of(record.bytes(16));
+        break;
+    default:
         report_misuse("arvo2100", "a key of unknown kind");
         return confirm(in, refused);
     }
-    auto type = static_cast<key_type>(record[0]);
-    mac_address peer;
-    std::ranges::copy(record.subspan(4, peer.size()), peer.begin());
-    auto install = [&](std::optional<mac_address> whose, cipher_suite suite, frame_view key,
-                       unsigned key_id) {
-        keys_.insert_or_assign(record[1],
-                               installed_key{in.interface, whose, {suite, key, key_id & 3u}});
-    };
-    auto wep = [&](std::size_t length_at, std::size_t key_at, std::optional<mac_address> whose) {
-        unsigned length = std::min<unsigned>(record[length_at], wep104_key_size);
-        install(whose, length > wep40_key_size ? cipher_suite::wep104 : cipher_suite::wep40,
-                record.subspan(key_at, length), whose ? 0 : record[4]);
-    };
-    bytes tkip;
-    switch (type) {
-    case wep_group:
-        wep(5, 8, std::nullopt);
-        break;
-    case wep_pairwise:
-        wep(11, 12, peer);
-        break;
-    case tkip_group:
-        tkip = copy_of(record.subspan(4, 24));
-        append(tkip, record.subspan(20, 8));  // an access point sends with the same MIC key
-        install(std::nullopt, cipher_suite::tkip, tkip, record[28]);
-        break;
-    case tkip_pairwise:
-        tkip = copy_of(record.subspan(12, 16));
-        append(tkip, record.subspan(36, 8));
-        append(tkip, record.subspan(28, 8));
-        install(peer, cipher_suite::tkip, tkip, 0);
-        break;
-    case ccmp_group:
-        install(std::nullopt, cipher_suite::ccmp, record.subspan(4, 16), record[20]);
-        break;
-    case ccmp_pairwise:
-        install(peer, cipher_suite::ccmp, record.subspan(12, 16), 0);
-        break;
-    }
-    confirm(in, 0);
+    keys_.insert_or_assign(index, installed_key{in.interface, peer, {suite, key, key_id & 3u}});
+    confirm(in, accepted);
 }
 
 // The content is that with which the key was added.
@@ -114,14 +109,14 @@ void arvo_core::remove_key(request &in)
 {
     in.content.skip(1);
     keys_.erase(in.content.u8());
-    confirm(in, 0);
+    confirm(in, accepted);
 }
 
 // Returns null when there is none. `peer` is a group's address for frames to a group. Group keys of
 // WEP protect unicasts too. What is received names its key by `key_id`, and so does WEP when it
 // sends; otherwise an access point sends with the only one that it has for groups.
 arvo_core::installed_key *arvo_core::find_key(unsigned interface, const mac_address &peer,
-                                              unsigned key_id, bool is_sending)
+                                              unsigned key_id, key_use use)
 {
     installed_key *for_group = nullptr;
     for (auto &[index, key] : keys_) {
@@ -130,7 +125,7 @@ arvo_core::installed_key *arvo_core::find_key(unsigned interface, const mac_addr
         if (key.peer && *key.peer == peer)
             return &key;
         bool is_wep = key.cipher.is_wep();
-        bool fits = key.cipher.key_id() == key_id || (is_sending && !is_wep);
+        bool fits = key.cipher.key_id() == key_id || (use == key_use::to_send && !is_wep);
         if (!key.peer && fits && (is_wep || is_group(peer)))
             for_group = &key;
     }
@@ -151,9 +146,10 @@ void arvo_core::take_frame(unsigned interface, frame_view message)
     in.skip(1);
     std::uint8_t flags = in.u8();
     in.skip(8);
-    if (in.le32() & wants_confirm)
+    if (in.le32() & arvo_wants_confirm)
         frame.confirmed = packet_id;
-    in.skip(flags & has_padding ? 2 : 0);
+    if (flags & arvo_has_padding)
+        in.skip(2);
     frame.mpdu = copy_of(in.rest());
     if (in.failed() || interface >= interfaces || frame.rate >= std::size(arvo_rates) ||
         header_size(frame.mpdu) == 0) {
@@ -177,7 +173,8 @@ void arvo_core::transmit(outgoing frame)
         return finish(frame, false);
     if (frame.mpdu[1] & flag_protected) {
         mpdu_header header = *read_header(frame.mpdu);
-        installed_key *key = find_key(frame.interface, header.receiver, own.wep_key, true);
+        installed_key *key =
+            find_key(frame.interface, header.receiver, own.wep_key, key_use::to_send);
         std::size_t body = header_size(frame.mpdu);
         if (!key || frame.mpdu.size() < body + key->cipher.iv_size() + key->cipher.trailer_size())
             return finish(frame, false);
@@ -196,7 +193,8 @@ void arvo_core::finish(const outgoing &sent, bool acknowledged)
 {
     tries &counted = interfaces_[sent.interface].tried[sent.link];
     ++counted.attempts[sent.rate];
-    counted.failures[sent.rate] += !acknowledged;
+    if (!acknowledged)
+        ++counted.failures[sent.rate];
     if (!second_over_.pending())
         second_over_.after(1s);
     if (sent.confirmed) {
@@ -205,7 +203,7 @@ void arvo_core::finish(const outgoing &sent, bool acknowledged)
         append_le32(content, *sent.confirmed);
         append_le32(content, status);
         content.resize(20);
-        send_message(frame_sent, sent.interface, content);
+        send_message(WSM_TX_CONFIRM, sent.interface, content);
     }
     --in_flight_;
     if (std::exchange(has_refused_, false))
@@ -235,7 +233,7 @@ void arvo_core::report_tries()
                 for (unsigned value : *each)
                     append_le16(content, value);
             }
-            send_message(tries_counted, interface, content);
+            send_message(WSM_MULTI_TX_RATE_CONFIRM, interface, content);
         }
     }
 }
@@ -291,7 +289,7 @@ void arvo_core::hear(const air_frame &heard)
         if (own.now == role::idle || own.channel != heard.channel)
             continue;
         if (header->kind == frame_kind::beacon && header->transmitter == own.bssid) {
-            note_beacon(own);
+            note_beacon(i);
             if (joining_ && joining_->interface == i)
                 end_joining(true);
         }
@@ -300,7 +298,7 @@ void arvo_core::hear(const air_frame &heard)
         if (!is_for(own, *header))
             continue;
         unsigned link = own.now == role::access_point      ? note_station(own, header->transmitter)
-                        : header->transmitter == own.bssid ? link_of_access_point
+                        : header->transmitter == own.bssid ? arvo_link_of_access_point
                                                            : 0;
         hand_over(i, link, heard);
     }
@@ -312,18 +310,18 @@ void arvo_core::hear(const air_frame &heard)
 // The frame is deciphered, but keeps its header and the room of IV, ICV and MIC.
 void arvo_core::hand_over(unsigned interface, unsigned link, const air_frame &heard)
 {
-    std::uint32_t status = 0, flags = link << 25;
+    std::uint32_t status = 0, flags = link << arvo_link_shift;
     bytes mpdu = heard.mpdu;
     if (interface < interfaces && header_size(mpdu) != 0 && mpdu[1] & flag_protected) {
         mpdu_header header = *read_header(mpdu);
         const mac_address &peer = is_group(header.receiver) ? header.receiver : header.transmitter;
-        installed_key *key = find_key(interface, peer, key_id_of(mpdu), false);
+        installed_key *key = find_key(interface, peer, key_id_of(mpdu), key_use::to_receive);
         bytes plain = mpdu;
         auto verdict = key ? key->cipher.open(plain) : link_cipher::verdict::not_protected;
         if (verdict == link_cipher::verdict::replayed || verdict == link_cipher::verdict::bad_icv)
             return;
         status = !key ? no_key : verdict == link_cipher::verdict::bad_mic ? bad_mic : 0;
-        flags |= key ? cipher_code(key->cipher.suite()) : 0;
+        flags |= key ? cipher_code(key->cipher.suite()) : arvo_no_cipher;
         if (status == 0) {
             std::size_t body = header_size(mpdu);
             std::ranges::copy(frame_view{plain}.subspan(body),
@@ -338,7 +336,7 @@ void arvo_core::hand_over(unsigned interface, unsigned link, const air_frame &he
     append_le32(content, flags);
     append_le32(content, 0);
     append(content, mpdu);
-    send_message(frame_received, interface, content);
+    send_message(WSM_RECEIVE, interface, content);
 }
 
 }  // namespace machine

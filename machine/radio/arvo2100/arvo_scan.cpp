@@ -8,11 +8,9 @@
 namespace machine {
 namespace {
 
-constexpr unsigned scan_complete = 0x0806;  // the id of an indication
-constexpr unsigned template_probe_request = 0;
 constexpr std::size_t most_channels = 48;
 
-// 255: all of it.
+// As a share of 255.
 std::uint8_t share(nanoseconds part, nanoseconds whole)
 {
     return static_cast<std::uint8_t>(whole > 0ns ? std::min<std::int64_t>(part * 255 / whole, 255)
@@ -50,7 +48,7 @@ void arvo_core::scan(request &in)
     if (content.failed() || ordered.channels.empty() || ordered.rate >= std::size(arvo_rates) ||
         scan_ || joining_)
         return confirm(in, refused);
-    confirm(in, 0);
+    confirm(in, accepted);
     scan_ = std::move(ordered);
     begin_scan();
 }
@@ -86,7 +84,7 @@ void arvo_core::begin_channel()
 void arvo_core::send_probe()
 {
     const interface_state &own = interfaces_[scan_->interface];
-    auto probe = own.templates.find(template_probe_request);
+    auto probe = own.templates.find(TEMPLATE_PROBE_REQUEST);
     if (scan_->probes_left == 0 || probe == own.templates.end())
         return;
     --scan_->probes_left;
@@ -138,16 +136,16 @@ void arvo_core::end_scan()
     bytes content(6);
     for (std::size_t i = 0; i < air::channel_count; ++i)
         content.push_back(share(ended.busy[i], ended.listened[i]));
-    for (unsigned i = 0; ended.is_away && i < interfaces; ++i) {
+    for (unsigned i = 0; i < interfaces; ++i) {
         const interface_state &own = interfaces_[i];
-        if (own.now == role::station)
+        if (ended.is_away && own.now == role::station)
             transmit_own(i, {.kind = frame_kind::null,
                              .flags = flag_to_network,
                              .receiver = own.bssid,
                              .transmitter = own.address,
                              .third = own.bssid});
     }
-    send_message(scan_complete, ended.interface, content);
+    send_message(WSM_SCAN_COMPLETE, ended.interface, content);
     for (outgoing &each : std::exchange(held_, {}))
         transmit(std::move(each));
 }

@@ -7,6 +7,7 @@
 namespace machine {
 namespace {
 
+// USB 2.0, vendor 0x6666, product 0x2002.
 constexpr std::uint8_t device_bytes[] = {18,   1,    0,    2,    0xFF, 0, 0, 64, 0x66,
                                          0x66, 0x02, 0x20, 0x00, 1,    0, 0, 0,  1};
 constexpr std::uint8_t configuration_bytes[] = {
@@ -14,8 +15,8 @@ constexpr std::uint8_t configuration_bytes[] = {
     9, 4, 0,    0, 4, 0xFF, 0xFF, 0xFF, 0,    // interface
     7, 5, 0x81, 2, 0, 2,    0,                // answers and events, 512 bytes
     7, 5, 0x01, 2, 0, 2,    0,                // commands
-    7, 5, 0x82, 2, 0, 2,    0,                // data
-    7, 5, 0x02, 2, 0, 2,    0,
+    7, 5, 0x82, 2, 0, 2,    0,                // frames to the host
+    7, 5, 0x02, 2, 0, 2,    0,                // frames from the host
 };
 
 constexpr std::uint32_t download_last = 4;  // the command of the last block
@@ -71,8 +72,8 @@ bool w5j2::take_block(frame_view transfer)
     std::uint32_t command = in.le32(), address = in.le32(), length = in.le32(),
                   checksum = in.le32(), number = in.le32();
     frame_view data = in.bytes(length);
-    if (refused_blocks > 0) {
-        --refused_blocks;
+    if (blocks_to_refuse > 0) {
+        --blocks_to_refuse;
         return false;
     }
     if (in.failed() || crc32(0, data.data(), static_cast<uInt>(data.size())) != checksum)

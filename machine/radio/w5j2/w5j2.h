@@ -24,9 +24,9 @@ public:
     void suspend(bool suspended) override;
 
     // For tests.
-    unsigned refused_blocks = 0;   // so many of the next blocks are refused
-    bool starts_silently = false;  // the firmware doesn't report that it runs
-    bool claims_5_ghz = false;     // the firmware reports the 5 GHz band, which isn't in the air
+    unsigned blocks_to_refuse = 0;  // from the next one on
+    bool starts_silently = false;   // the firmware doesn't report that it runs
+    bool claims_5_ghz = false;      // the firmware reports the 5 GHz band, which isn't in the air
 
     // The running firmware, or null.
     w5j2_core *core() { return core_.get(); }

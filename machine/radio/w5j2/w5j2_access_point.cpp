@@ -104,26 +104,10 @@ void w5j2_core::configure_access_point(command &in)
         bytes value = copy_of(body.bytes(body.le16()));
         if (body.failed())
             return answer(in, in.body, refused);
-        if (is_set && type == tlv_address && value.size() == mac_size) {
-            mac_address given;
-            std::ranges::copy(value, given.begin());
-            if (given != point_->address())
-                make_access_point(given);
-        } else if (type == tlv_elements) {
-            if (is_set)
-                change_element_slots(value);
-            else
-                append_tlv(told, type, list_element_slots());
-        } else if (is_set) {
-            std::vector<bytes> &values = configuration_[type];
-            std::erase_if(values, [&](const bytes &old) { return replaces(type, old, value); });
-            values.push_back(value);
-        } else if (type != tlv_address) {
-            for (const bytes &each : configuration_[type])
-                append_tlv(told, type, each);
-        }
-        if (type == tlv_address)
-            append_tlv(told, type, point_->address());
+        if (is_set)
+            configure(type, value);
+        else
+            append_configured(told, type);
     }
     if (is_set) {
         if (point_->is_running())
@@ -140,12 +124,46 @@ void w5j2_core::configure_access_point(command &in)
     answer(in, told);
 }
 
-std::uint32_t w5j2_core::value(std::uint16_t type, std::uint32_t otherwise) const
+void w5j2_core::configure(std::uint16_t type, const bytes &value)
+{
+    if (type == tlv_address && value.size() == mac_size) {
+        mac_address given;
+        std::ranges::copy(value, given.begin());
+        if (given != point_->address())
+            make_access_point(given);
+    } else if (type == tlv_elements) {
+        change_element_slots(value);
+    } else {
+        std::vector<bytes> &values = configuration_[type];
+        std::erase_if(values, [&](const bytes &old) { return replaces(type, old, value); });
+        values.push_back(value);
+    }
+}
+
+void w5j2_core::append_configured(bytes &to, std::uint16_t type) const
+{
+    if (type == tlv_address) {
+        append_tlv(to, type, point_->address());
+    } else if (type == tlv_elements) {
+        append_tlv(to, type, list_element_slots());
+    } else {
+        for (const bytes &each : configured(type))
+            append_tlv(to, type, each);
+    }
+}
+
+std::vector<bytes> w5j2_core::configured(std::uint16_t type) const
 {
     auto found = configuration_.find(type);
-    if (found == configuration_.end() || found->second.empty())
+    return found == configuration_.end() ? std::vector<bytes>{} : found->second;
+}
+
+std::uint32_t w5j2_core::configured_number(std::uint16_t type, std::uint32_t otherwise) const
+{
+    std::vector<bytes> values = configured(type);
+    if (values.empty())
         return otherwise;
-    bytes number = found->second.back();
+    bytes number = values.back();
     number.resize(4);
     return byte_reader{number}.le32();
 }
@@ -189,30 +207,29 @@ bytes w5j2_core::elements_for(std::uint16_t kind) const
 access_point_settings w5j2_core::settings() const
 {
     auto last = [this](std::uint16_t type) {
-        auto found = configuration_.find(type);
-        return found == configuration_.end() || found->second.empty() ? bytes{}
-                                                                      : found->second.back();
+        std::vector<bytes> values = configured(type);
+        return values.empty() ? bytes{} : values.back();
     };
     auto text = [&](std::uint16_t type) {
         bytes value = last(type);
         return std::string{value.begin(), value.end()};
     };
     access_point_settings chosen{.name = text(tlv_name),
-                                 .is_hidden = value(tlv_shows_name, 1) == 0,
-                                 .channel = value(tlv_band_and_channel, 0) >> 8 & 0xFF,
-                                 .beacon_interval = value(tlv_beacon_interval, 100),
-                                 .dtim_period = std::max(value(tlv_dtim_period, 1), 1u),
-                                 .most_stations = value(tlv_most_stations, 10),
+                                 .is_hidden = configured_number(tlv_shows_name, 1) == 0,
+                                 .channel = configured_number(tlv_band_and_channel, 0) >> 8 & 0xFF,
+                                 .beacon_interval = configured_number(tlv_beacon_interval, 100),
+                                 .dtim_period = std::max(configured_number(tlv_dtim_period, 1), 1u),
+                                 .most_stations = configured_number(tlv_most_stations, 10),
                                  .beacon_elements = elements_for(in_beacons),
                                  .response_elements = elements_for(in_probe_responses)};
     if (chosen.channel < 1 || chosen.channel > air::channel_count)
         chosen.channel = usual_channel;
-    if (std::uint32_t silence = value(tlv_silence, 0))
+    if (std::uint32_t silence = configured_number(tlv_silence, 0))
         chosen.station_timeout = silence * 100ms;
-    chosen.rekey_time = std::chrono::seconds{value(tlv_rekey_time, 0)};
-    if (std::uint32_t time = value(tlv_handshake_time, 0))
+    chosen.rekey_time = std::chrono::seconds{configured_number(tlv_rekey_time, 0)};
+    if (std::uint32_t time = configured_number(tlv_handshake_time, 0))
         chosen.handshake.first = chosen.handshake.later = milliseconds{time};
-    chosen.handshake.tries = value(tlv_handshake_repetitions, 3) + 1;
+    chosen.handshake.tries = configured_number(tlv_handshake_repetitions, 3) + 1;
 
     bytes filtered = last(tlv_filter);
     byte_reader filter{filtered};
@@ -231,29 +248,27 @@ network_security w5j2_core::security() const
 {
     using kind = network_security::kind;
     network_security chosen;
-    std::uint32_t protocol = value(tlv_protocol, protocol_open);
+    std::uint32_t protocol = configured_number(tlv_protocol, protocol_open);
     bool has_wpa = protocol & protocol_wpa, has_wpa2 = protocol & protocol_wpa2;
-    auto values = [this](std::uint16_t type) {
-        auto found = configuration_.find(type);
-        return found == configuration_.end() ? std::vector<bytes>{} : found->second;
-    };
     if (has_wpa || has_wpa2) {
         chosen.type = !has_wpa2 ? kind::wpa : has_wpa ? kind::wpa_and_wpa2 : kind::wpa2;
         std::uint8_t pairwise = 0;
-        for (const bytes &each : values(tlv_pairwise))  // protocol (2), ciphers
-            pairwise |= each.size() > 2 && each[0] & protocol ? each[2] : 0;
+        for (const bytes &each : configured(tlv_pairwise)) {  // protocol (2), ciphers
+            if (each.size() > 2 && each[0] & protocol)
+                pairwise |= each[2];
+        }
         chosen.pairwise.clear();
         if (pairwise & cipher_ccmp || pairwise == 0)
             chosen.pairwise.push_back(cipher_suite::ccmp);
         if (pairwise & cipher_tkip)
             chosen.pairwise.push_back(cipher_suite::tkip);
-        chosen.group =
-            value(tlv_group, cipher_ccmp) & cipher_tkip ? cipher_suite::tkip : cipher_suite::ccmp;
-        for (const bytes &each : values(tlv_passphrase))
+        chosen.group = configured_number(tlv_group, cipher_ccmp) & cipher_tkip ? cipher_suite::tkip
+                                                                               : cipher_suite::ccmp;
+        for (const bytes &each : configured(tlv_passphrase))
             chosen.passphrase.assign(each.begin(), each.end());
     } else if (protocol & protocol_wep) {
         chosen.type = kind::wep;
-        for (const bytes &each : values(tlv_wep_key)) {  // number, whether to send with it, key
+        for (const bytes &each : configured(tlv_wep_key)) {  // number, whether to send with it, key
             if (each.size() < 2 || each[0] > 3)
                 continue;
             chosen.wep_keys[each[0]] = copy_of(frame_view{each}.subspan(2));
@@ -335,7 +350,7 @@ void w5j2_core::note_request(const air_frame &heard)
     if (!header)
         return;
     if (header->kind == frame_kind::probe_request) {
-        if (value(tlv_wanted_frames, 0) & wants_probe_requests)
+        if (configured_number(tlv_wanted_frames, 0) & wants_probe_requests)
             hand_over_request(heard.mpdu);
         return;
     }

@@ -12,111 +12,110 @@ constexpr std::uint32_t command_mark = 0xF00DFACE;
 constexpr std::uint16_t answer_bit = 0x8000;
 constexpr std::size_t command_header_size = 8;
 
-constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;  // elsewhere a get is 0
-constexpr std::uint16_t nap_time = 0x0068;
+constexpr std::uint8_t antenna_get = 12;  // in WLAN_CMD_ANTENNA; elsewhere a get is 0
 
-// Actions of the command for sleep, and one of the modes that it sets.
+// Actions of WLAN_CMD_PS_MODE, and one of the modes that it sets.
 constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE, sleep_confirm = 5;
 constexpr std::uint16_t station_rests = 0x10;
-constexpr std::uint16_t event_awake = 10, event_wants_rest = 11;
 constexpr auto idle_time = 200ms;
 
 constexpr int noise = -95;  // dBm
 
 // What a get returns as long as nothing was set. Each begins with the action (2).
 const std::map<std::uint16_t, bytes> defaults = {
-    {0x001E, {0, 0, 15, 0, 18, 5}},  // transmit power (2), highest, lowest, in dBm
-    {0x00D1, {0, 0, 0, 0, 0, 0,  0, 0, 0x54, 0x01, 16, 0,  // transmit power by rates, in dBm:
-              0, 0, 3, 1, 5, 18, 0, 0,                     // kind, first, last, step, least, most
-              7, 0, 7, 1, 5, 16, 0, 0}},
-    {0x00D6, {0,    0,    0,    0,    0x53, 0x01, 20,   0,    0x0F, 0x00, 0xFF, 0x00,
-              0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
-              0xFF, 0xFF, 0xFF, 0x3F, 0x51, 0x01, 4,    0,    0,    0,    0,    0}},  // all rates
-    {0x00D9, {0, 0, 0x00, 0x08}},  // size of the transmit buffers
+    {WLAN_CMD_TX_POWER_LEVEL, {0, 0, 15, 0, 18, 5}},  // transmit power (2), highest, lowest, in dBm
+    {WLAN_CMD_POWER_TABLE,
+     {0, 0, 0, 0, 0, 0,  0, 0, 0x54, 0x01, 16, 0,  // transmit power by rates, in dBm:
+      0, 0, 3, 1, 5, 18, 0, 0,                     // kind, first, last, step, least, most
+      7, 0, 7, 1, 5, 16, 0, 0}},
+    {WLAN_CMD_TX_RATE_CONFIG,
+     {0,    0,    0,    0,    0x53, 0x01, 20,   0,    0x0F, 0x00, 0xFF, 0x00,
+      0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
+      0xFF, 0xFF, 0xFF, 0x3F, 0x51, 0x01, 4,    0,    0,    0,    0,    0}},  // all rates
+    {WLAN_CMD_TX_BUFFER, {0, 0, 0x00, 0x08}},  // size of the transmit buffers
 };
 
 }  // namespace
 
-// common/network/wifi/w5j2/commands/command_codes.h has the names that the driver gives them. Those
-// that are only stored or acknowledged have no effect here, but for `wake_conditions`.
+// Commands that are only stored or acknowledged have no effect here, but for WLAN_CMD_HOST_SLEEP.
 constexpr w5j2_core::command_row w5j2_core::commands[] = {
-    {0x0003, &w5j2_core::describe_hardware},
-    {0x0006, &w5j2_core::scan},
-    {0x000B, &w5j2_core::tell_statistics},
-    {0x0010, &w5j2_core::set_groups},
-    {0x0012, &w5j2_core::associate},
-    {0x0016, &w5j2_core::store, 2, 2},
-    {0x0019, &w5j2_core::store, 2, 2},
-    {0x001A, &w5j2_core::store, 2, 2},
-    {0x001B, &w5j2_core::store, 2, 2},
-    {0x001C, &w5j2_core::store},
-    {0x001D, &w5j2_core::store},
-    {0x001E, &w5j2_core::store},
-    {antenna, &w5j2_core::store},
-    {0x0024, &w5j2_core::leave},
-    {0x0028, &w5j2_core::set_filter},
-    {0x002B, &w5j2_core::start_adhoc},
-    {0x002C, &w5j2_core::join_adhoc},
-    {0x0040, &w5j2_core::stop_adhoc},
-    {0x004D, &w5j2_core::set_address},
-    {0x0059, &w5j2_core::read_eeprom},
-    {0x005B, &w5j2_core::store},
-    {0x005D, &w5j2_core::store},
-    {0x005E, &w5j2_core::set_keys},
-    {0x005F, &w5j2_core::store},
-    {0x0060, &w5j2_core::store},
-    {0x0061, &w5j2_core::store},
-    {0x0062, &w5j2_core::acknowledge},
-    {0x0063, &w5j2_core::acknowledge},
-    {0x0066, &w5j2_core::store},
-    {nap_time, &w5j2_core::set_nap_time},
-    {0x006E, &w5j2_core::acknowledge},
-    {0x006F, &w5j2_core::acknowledge},
-    {0x0070, &w5j2_core::acknowledge},
-    {0x0071, &w5j2_core::acknowledge},
-    {0x007F, &w5j2_core::tell_rate},
-    {0x0081, &w5j2_core::store},
-    {0x0083, &w5j2_core::store},
-    {0x0086, &w5j2_core::store, 4, 4},
-    {0x008A, &w5j2_core::store},
-    {0x008F, &w5j2_core::acknowledge},
-    {0x0094, &w5j2_core::store},
-    {0x0097, &w5j2_core::tell_version},
-    {0x00A4, &w5j2_core::tell_signal},
-    {0x00A9, &w5j2_core::acknowledge},
-    {0x00AA, &w5j2_core::acknowledge},
-    {0x00AE, &w5j2_core::acknowledge},
-    {0x00AF, &w5j2_core::reset_access_point},
-    {0x00B0, &w5j2_core::configure_access_point},
-    {0x00B1, &w5j2_core::start_access_point},
-    {0x00B2, &w5j2_core::stop_access_point},
-    {0x00B3, &w5j2_core::list_stations},
-    {0x00B5, &w5j2_core::throw_out},
-    {0x00C4, &w5j2_core::store},
-    {0x00C5, &w5j2_core::store},
-    {0x00CD, &w5j2_core::store},
-    {0x00CE, &w5j2_core::decline_block_acknowledgement},
-    {0x00CF, &w5j2_core::answer_block_acknowledgement},
-    {0x00D0, &w5j2_core::end_block_acknowledgement},
-    {0x00D1, &w5j2_core::store_power},
-    {0x00D5, &w5j2_core::acknowledge},
-    {0x00D6, &w5j2_core::store},
-    {0x00D9, &w5j2_core::store},
-    {0x00DA, &w5j2_core::store},
-    {0x00DD, &w5j2_core::store},
-    {0x00DF, &w5j2_core::store},
-    {0x00E4, &w5j2_core::configure_sleep},
-    {wake_conditions, &w5j2_core::store, 0, 1},
-    {0x00EA, &w5j2_core::store, 2, 2},
-    {0x00EB, &w5j2_core::store},
-    {0x00EC, &w5j2_core::acknowledge},
-    {0x00ED, &w5j2_core::store, 2, 2},
-    {0x00F2, &w5j2_core::store},
-    {0x00F4, &w5j2_core::acknowledge},
-    {0x00F7, &w5j2_core::store},
-    {0x00FB, &w5j2_core::store},
-    {0x0103, &w5j2_core::store},
-    {0x0124, &w5j2_core::store},
+    {WLAN_CMD_HARDWARE_SPEC, &w5j2_core::describe_hardware},
+    {WLAN_CMD_SCAN, &w5j2_core::scan},
+    {WLAN_CMD_STATISTICS, &w5j2_core::tell_statistics},
+    {WLAN_CMD_MULTICAST_LIST, &w5j2_core::set_groups},
+    {WLAN_CMD_ASSOCIATE, &w5j2_core::associate},
+    {WLAN_CMD_MIB_VALUE, &w5j2_core::store, 2, 2},
+    {WLAN_CMD_MAC_REGISTER, &w5j2_core::store, 2, 2},
+    {WLAN_CMD_BASEBAND_REGISTER, &w5j2_core::store, 2, 2},
+    {WLAN_CMD_RF_REGISTER, &w5j2_core::store, 2, 2},
+    {WLAN_CMD_RADIO_CONTROL, &w5j2_core::store},
+    {WLAN_CMD_RF_CHANNEL, &w5j2_core::store},
+    {WLAN_CMD_TX_POWER_LEVEL, &w5j2_core::store},
+    {WLAN_CMD_ANTENNA, &w5j2_core::store},
+    {WLAN_CMD_DEAUTHENTICATE, &w5j2_core::leave},
+    {WLAN_CMD_PACKET_FILTER, &w5j2_core::set_filter},
+    {WLAN_CMD_ADHOC_START, &w5j2_core::start_adhoc},
+    {WLAN_CMD_ADHOC_JOIN, &w5j2_core::join_adhoc},
+    {WLAN_CMD_ADHOC_STOP, &w5j2_core::stop_adhoc},
+    {WLAN_CMD_MAC_ADDRESS, &w5j2_core::set_address},
+    {WLAN_CMD_EEPROM_READ, &w5j2_core::read_eeprom},
+    {WLAN_CMD_COUNTRY_DOMAIN, &w5j2_core::store},
+    {WLAN_CMD_TS_QUERY, &w5j2_core::store},
+    {WLAN_CMD_KEY_MATERIAL, &w5j2_core::set_keys},
+    {WLAN_CMD_POWER_LIMITS, &w5j2_core::store},
+    {WLAN_CMD_PEER_POWER_QUERY, &w5j2_core::store},
+    {WLAN_CMD_CHANNEL_SWITCH_NOTICE, &w5j2_core::store},
+    {WLAN_CMD_REPORT_REQUEST, &w5j2_core::acknowledge},
+    {WLAN_CMD_REPORT_QUERY, &w5j2_core::acknowledge},
+    {WLAN_CMD_PM_SLEEP_TIMING, &w5j2_core::store},
+    {WLAN_CMD_PM_TIMEOUT, &w5j2_core::set_nap_time},
+    {WLAN_CMD_TS_ADD, &w5j2_core::acknowledge},
+    {WLAN_CMD_TS_DELETE, &w5j2_core::acknowledge},
+    {WLAN_CMD_AC_LIFETIME, &w5j2_core::acknowledge},
+    {WLAN_CMD_WMM_STATUS, &w5j2_core::acknowledge},
+    {WLAN_CMD_TX_RATE_QUERY, &w5j2_core::tell_rate},
+    {WLAN_CMD_PRIORITY_STATS, &w5j2_core::store},
+    {WLAN_CMD_NETWORK_STATUS, &w5j2_core::store},
+    {WLAN_CMD_MEMORY_ACCESS, &w5j2_core::store, 4, 4},
+    {WLAN_CMD_PM_WORDS, &w5j2_core::store},
+    {WLAN_CMD_CONFIG_DATA, &w5j2_core::acknowledge},
+    {WLAN_CMD_VALUE_LIST, &w5j2_core::store},
+    {WLAN_CMD_VERSION_EXT, &w5j2_core::tell_version},
+    {WLAN_CMD_SIGNAL_INFO, &w5j2_core::tell_signal},
+    {WLAN_CMD_FUNC_INIT, &w5j2_core::acknowledge},
+    {WLAN_CMD_FUNC_SHUTDOWN, &w5j2_core::acknowledge},
+    {WLAN_CMD_UAP_EMPTY_AE, &w5j2_core::acknowledge},
+    {WLAN_CMD_UAP_SYS_RESET, &w5j2_core::reset_access_point},
+    {WLAN_CMD_UAP_SYS_CONFIGURE, &w5j2_core::configure_access_point},
+    {WLAN_CMD_UAP_BSS_START, &w5j2_core::start_access_point},
+    {WLAN_CMD_UAP_BSS_STOP, &w5j2_core::stop_access_point},
+    {WLAN_CMD_UAP_STA_LIST, &w5j2_core::list_stations},
+    {WLAN_CMD_UAP_STA_DEAUTH, &w5j2_core::throw_out},
+    {WLAN_CMD_PMK_CONFIG, &w5j2_core::store},
+    {WLAN_CMD_SUPPLICANT_PROFILE, &w5j2_core::store},
+    {WLAN_CMD_HT_SETTINGS, &w5j2_core::store},
+    {WLAN_CMD_ADDBA_REQUEST, &w5j2_core::decline_block_acknowledgement},
+    {WLAN_CMD_ADDBA_RESPONSE, &w5j2_core::answer_block_acknowledgement},
+    {WLAN_CMD_DELBA, &w5j2_core::end_block_acknowledgement},
+    {WLAN_CMD_POWER_TABLE, &w5j2_core::store_power},
+    {WLAN_CMD_EMPTY_D5, &w5j2_core::acknowledge},
+    {WLAN_CMD_TX_RATE_CONFIG, &w5j2_core::store},
+    {WLAN_CMD_TX_BUFFER, &w5j2_core::store},
+    {WLAN_CMD_IDLE_CONFIG, &w5j2_core::store},
+    {0x00DD, &w5j2_core::store},  // has no name in the driver
+    {WLAN_CMD_AMSDU_SETTINGS, &w5j2_core::store},
+    {WLAN_CMD_PS_MODE, &w5j2_core::configure_sleep},
+    {WLAN_CMD_HOST_SLEEP, &w5j2_core::store, 0, 1},
+    {0x00EA, &w5j2_core::store, 2, 2},  // Wi-Fi Direct: parameters
+    {0x00EB, &w5j2_core::store},        // Wi-Fi Direct: mode
+    {0x00EC, &w5j2_core::acknowledge},  // Wi-Fi Direct: service discovery
+    {WLAN_CMD_AUX_REGISTER, &w5j2_core::store, 2, 2},
+    {WLAN_CMD_MGMT_IE_LIST, &w5j2_core::store},
+    {0x00F4, &w5j2_core::acknowledge},  // Wi-Fi Direct: action frames
+    {WLAN_CMD_BSS_MODE, &w5j2_core::store},
+    {0x00FB, &w5j2_core::store},  // limits of the transmit power
+    {WLAN_CMD_UAP_BYTE_PAIR, &w5j2_core::store},
+    {0x0124, &w5j2_core::store},  // energy detection
 };
 
 w5j2_core::w5j2_core(air &around, const mac_address &address, bool claims_5_ghz, w5j2_host host)
@@ -202,14 +201,21 @@ void w5j2_core::acknowledge(command &in)
     answer(in, in.body);
 }
 
+bytes w5j2_core::stored_key(std::uint16_t code, frame_view selector)
+{
+    bytes key;
+    append_le16(key, code);
+    append(key, selector);
+    return key;
+}
+
 void w5j2_core::store(command &in)
 {
     const command_row &row = *std::ranges::find(commands, in.code, &command_row::code);
     if (in.body.size() < std::max<std::size_t>(row.key_offset + row.key_size, 1))
         return answer(in, in.body, refused);
-    bytes key{static_cast<std::uint8_t>(in.code), static_cast<std::uint8_t>(in.code >> 8)};
-    append(key, frame_view{in.body}.subspan(row.key_offset, row.key_size));
-    bool is_get = in.body[0] == 0 || (in.code == antenna && in.body[0] == antenna_get);
+    bytes key = stored_key(in.code, frame_view{in.body}.subspan(row.key_offset, row.key_size));
+    bool is_get = in.body[0] == 0 || (in.code == WLAN_CMD_ANTENNA && in.body[0] == antenna_get);
     if (!is_get)
         stored_[key] = in.body;
     auto kept = stored_.find(key);
@@ -228,7 +234,7 @@ void w5j2_core::store_power(command &in)
 {
     store(in);
     if (in.is_set() && in.body.size() >= 8 && in.body[4] == 0)
-        stored_.erase({static_cast<std::uint8_t>(in.code), 0});
+        stored_.erase(stored_key(in.code));
 }
 
 //     0 (8) | address (6) | region (2) | antennas (2) | release (4) | 0 (12)
@@ -238,15 +244,18 @@ void w5j2_core::describe_hardware(command &in)
 {
     constexpr std::uint32_t bands_2_4_ghz = 0xB, band_5_ghz = 0x4;
     constexpr std::uint32_t short_guard_interval = 1 << 23;
+    constexpr std::uint8_t region_us = 0x10, antennas = 2;
+    constexpr std::uint32_t release = 0x0E0B0102;         // patch 14 of 11.1, build 2
+    constexpr std::uint8_t one_stream_in_and_out = 0x11;  // for MCS
     bytes body(8);
     append(body, address_);
-    append_le16(body, 0x10);
-    append_le16(body, 2);
-    append_le32(body, 0x0E0B0102);
+    append_le16(body, region_us);
+    append_le16(body, antennas);
+    append_le32(body, release);
     body.resize(body.size() + 12);
     append_le32(body, (bands_2_4_ghz | (claims_5_ghz_ ? band_5_ghz : 0)) << 8);
     append_le32(body, short_guard_interval);
-    body.insert(body.end(), {0x11, 0, 0});
+    body.insert(body.end(), {one_stream_in_and_out, 0, 0});
     append_le16(body, element_slots_.size());
     answer(in, body);
 }
@@ -317,7 +326,10 @@ void w5j2_core::set_address(command &in)
     if (in.is_set()) {
         mac_address given;
         std::ranges::copy(frame_view{in.body}.subspan(2, mac_size), given.begin());
-        is_station ? make_station(given) : make_access_point(given);
+        if (is_station)
+            make_station(given);
+        else
+            make_access_point(given);
     }
     bytes body = copy_of(frame_view{in.body}.first(2));
     append(body, is_station ? station_->address() : point_->address());
@@ -369,13 +381,13 @@ void w5j2_core::note_activity(bool is_from_host)
         return;
     station_->doze(false);
     if (!is_from_host)
-        report(station_interface, event_awake);
+        report(station_interface, WLAN_EVENT_AWAKE);
 }
 
 void w5j2_core::ask_for_rest()
 {
     if (sleep_modes_ & station_rests && station_->is_joined())
-        report(station_interface, event_wants_rest);
+        report(station_interface, WLAN_EVENT_WANTS_TO_SLEEP);
 }
 
 // --- naps
@@ -392,7 +404,7 @@ void w5j2_core::set_nap_time(command &in)
 void w5j2_core::begin_nap()
 {
     constexpr unsigned none = 255;  // means no naps, as 0 does
-    auto kept = stored_.find({nap_time, 0});
+    auto kept = stored_.find(stored_key(WLAN_CMD_PM_TIMEOUT));
     byte_reader in{kept == stored_.end() ? frame_view{} : kept->second};
     in.skip(2);
     unsigned ms = in.le16();
@@ -405,7 +417,7 @@ void w5j2_core::begin_nap()
 void w5j2_core::end_nap()
 {
     if (station_->is_joined())
-        report(station_interface, event_awake);
+        report(station_interface, WLAN_EVENT_AWAKE);
     begin_nap();
 }
 

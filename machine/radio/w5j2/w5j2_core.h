@@ -20,6 +20,7 @@
 #include <set>
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "machine/radio/access_point_mac.h"
 #include "machine/radio/adhoc_mac.h"
 #include "machine/radio/station_mac.h"
@@ -77,6 +78,8 @@ private:
     void take_command(frame_view transfer);
     void answer(const command &asked, frame_view body, std::uint16_t result = 0);
     void report(interface_type from, std::uint16_t id, frame_view body = {});
+    // The key in `stored_`. `selector` is what the command's row tells values apart by.
+    static bytes stored_key(std::uint16_t code, frame_view selector = {});
     void store(command &in);
     void store_power(command &in);
     void acknowledge(command &in);
@@ -126,20 +129,22 @@ private:
     bytes list_element_slots() const;
     // `kind` is one bit of a slot's `kinds`.
     bytes elements_for(std::uint16_t kind) const;
-    // The configured value of that type as a number, or `otherwise` when there is none.
-    std::uint32_t value(std::uint16_t type, std::uint32_t otherwise) const;
+    void configure(std::uint16_t type, const bytes &value);
+    void append_configured(bytes &to, std::uint16_t type) const;
+    // All values of that type, the newest last.
+    std::vector<bytes> configured(std::uint16_t type) const;
+    // The newest one as a number, or `otherwise` when there is none.
+    std::uint32_t configured_number(std::uint16_t type, std::uint32_t otherwise) const;
 
     // Frames (w5j2_frames.cpp). The driver is told that all go at the highest rate.
     static constexpr std::uint8_t highest_mcs = 7, is_11n = 1;
-    // What wakes a sleeping host: bits of wakes_for().
+    // What wakes a sleeping host: bits that WLAN_CMD_HOST_SLEEP sets.
     enum wake_condition : std::uint32_t {
         on_broadcast = 1,
         on_unicast = 2,
         on_event = 4,
         on_group = 8
     };
-    // The command that sets them.
-    static constexpr std::uint16_t wake_conditions = 0x00E5;
     bool take_frames(frame_view transfer);
     void send_from_station(frame_view ethernet);
     void hand_over(interface_type to, frame_view ethernet);
@@ -161,7 +166,7 @@ private:
     std::vector<bytes> held_events_;  // until the host is awake
 
     std::array<std::uint8_t, 2> numbers_{};  // of the interfaces, as the driver last gave them
-    std::map<bytes, bytes> stored_;          // bodies of store(), by code (2) and key
+    std::map<bytes, bytes> stored_;          // bodies of store(), by stored_key()
 
     // The station rests between beacons when nothing passes, if the driver agrees.
     std::uint16_t sleep_modes_ = 0;  // bits that the driver has allowed

@@ -51,8 +51,12 @@ bool w5j2_core::take_frames(frame_view transfer)
         append(aggregate, content);
         frames = read_data(aggregate);
     }
-    for (const frame &each : frames)
-        from == access_point_interface ? point_->send(each) : send_from_station(each);
+    for (const frame &each : frames) {
+        if (from == access_point_interface)
+            point_->send(each);
+        else
+            send_from_station(each);
+    }
     return true;
 }
 
@@ -65,17 +69,21 @@ void w5j2_core::send_from_station(frame_view ethernet)
     ++sent_;
     auto finish = [this](bool acknowledged) {
         --in_flight_;
-        lost_ += !acknowledged;
+        if (!acknowledged)
+            ++lost_;
         if (std::exchange(has_refused_, false))
             host_.ready();
     };
-    is_adhoc ? adhoc_->send(ethernet, finish) : station_->send(ethernet, finish);
+    if (is_adhoc)
+        adhoc_->send(ethernet, finish);
+    else
+        station_->send(ethernet, finish);
 }
 
 std::uint32_t w5j2_core::wakes_for() const
 {
-    constexpr std::uint8_t action_set = 1;
-    auto configured = stored_.find({wake_conditions, 0, action_set});
+    static constexpr std::uint8_t action_set = 1;
+    auto configured = stored_.find(stored_key(WLAN_CMD_HOST_SLEEP, {&action_set, 1}));
     if (configured == stored_.end())
         return ~0u;  // everything
     byte_reader in{configured->second};

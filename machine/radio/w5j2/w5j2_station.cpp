@@ -9,7 +9,7 @@ namespace machine {
 namespace {
 
 constexpr std::uint16_t event_beacons_lost = 3, event_company = 4, event_thrown_out = 8,
-                        event_alone = 17, event_session_wanted = 51, event_session_ended = 52;
+                        event_alone = 17;
 
 constexpr std::size_t longest_answer = 2048 - 64;  // the driver reads no more; with room for TLVs
 constexpr std::size_t most_rates = 8;              // in the first of the two elements
@@ -20,7 +20,6 @@ enum tlv_type : std::uint16_t {
     tlv_channel = 0x0003,
     tlv_cf = 0x0004,
     tlv_wps = 0x00DD,
-    tlv_key = 0x0100,
     tlv_channels = 0x0101,
     tlv_more_elements = 0x010A,
     tlv_name = 0x0112,
@@ -28,9 +27,6 @@ enum tlv_type : std::uint16_t {
     tlv_authentication = 0x011F,
     tlv_bands = 0x012A,
 };
-
-enum key_type : std::uint16_t { key_wep, key_tkip, key_ccmp };
-constexpr std::uint16_t is_for_group = 1, is_pairwise = 2;  // a key's flags
 
 std::string text_up_to_zero(frame_view field)
 {
@@ -101,10 +97,10 @@ void w5j2_core::take_action(frame_view body)
     if (action == action_request && in.left() >= 7) {
         append(told, in.bytes(5));
         append_le16(told, in.le16() >> 4);  // behind the number of a fragment
-        report(station_interface, event_session_wanted, told);
+        report(station_interface, WLAN_EVENT_ADDBA_REQUEST, told);
     } else if (action == action_end) {
         append(told, in.bytes(4));
-        report(station_interface, event_session_ended, told);
+        report(station_interface, WLAN_EVENT_DELBA, told);
     }
 }
 
@@ -152,7 +148,9 @@ void w5j2_core::scan(command &in)
         }
         if (type == tlv_wps)
             append_element(order.elements, element_vendor, value);
-        while (type == tlv_channels && each.left() >= 7) {
+        if (type != tlv_channels)
+            return;
+        while (each.left() >= 7) {
             bool is_2_4_ghz = (each.u8() & 3) == 0;
             unsigned channel = each.u8();
             is_passive = each.u8() & 1;
@@ -248,7 +246,7 @@ void w5j2_core::associate(command &in)
         bytes told;
         if (result.response.empty()) {
             append_le16(told, 0);
-            append_le16(told, 1);  // the status
+            append_le16(told, status_refused);
             append_le16(told, 0);
         } else {
             told = copy_of(frame_view{result.response}.subspan(header_size(result.response)));
@@ -331,7 +329,7 @@ void w5j2_core::stop_adhoc(command &in)
 
 // --- keys and filters
 
-//     action (2) | for each key: 0x0100 (2) | length (2) | type (2) | flags (2) | size (2) | key
+//     action (2) | for each key a TLV: kind (2) | usage (2) | size (2) | key
 //
 // A WEP key comes behind its number and whether it is the one to send with. Other group keys have
 // no number, so the newest opens all that the access point sends to groups.
@@ -341,13 +339,14 @@ void w5j2_core::set_keys(command &in)
     bool is_set = body.le16() != 0;
     for_each_tlv(body, [&](std::uint16_t type, frame_view value) {
         byte_reader each{value};
-        auto kind = static_cast<key_type>(each.le16());
-        unsigned flags = each.le16();
+        auto kind = static_cast<wlan_key_kind>(each.le16());
+        unsigned usage = each.le16();
         std::size_t size = each.le16();
-        if (!is_set || type != tlv_key || in.type() != station_interface || kind > key_ccmp)
+        if (!is_set || type != wlan_key_tlv || in.type() != station_interface ||
+            kind > WLAN_KEY_CCMP)
             return;
         link_keys &keys = station_->keys();
-        if (kind == key_wep) {
+        if (kind == WLAN_KEY_WEP) {
             unsigned number = each.u8();
             bool is_current = each.u8();
             cipher_suite suite = size > wep40_key_size ? cipher_suite::wep104 : cipher_suite::wep40;
@@ -360,11 +359,13 @@ void w5j2_core::set_keys(command &in)
             return;
         }
         frame_view key = each.bytes(size);
-        cipher_suite suite = kind == key_tkip ? cipher_suite::tkip : cipher_suite::ccmp;
-        if (flags & is_pairwise)
+        cipher_suite suite = kind == WLAN_KEY_TKIP ? cipher_suite::tkip : cipher_suite::ccmp;
+        if (usage & WLAN_KEY_PAIRWISE)
             keys.set_pairwise(link_cipher{suite, key, 0});
-        for (unsigned number = 0; flags & is_for_group && number < 4; ++number)
-            keys.set_group(number, link_cipher{suite, key, number});
+        if (usage & WLAN_KEY_GROUP) {
+            for (unsigned number = 0; number < 4; ++number)
+                keys.set_group(number, link_cipher{suite, key, number});
+        }
     });
     answer(in, in.body);
 }

@@ -6,20 +6,7 @@
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"
-
-// The messages that answer no request. The firmware has more, which the driver ignores.
-enum wsm_report : std::uint16_t {
-    WSM_TX_CONFIRM = 0x0404,
-    WSM_MULTI_TX_CONFIRM = 0x041E,
-    WSM_MULTI_TX_RATE_CONFIRM = 0x041F,
-    WSM_EXCEPTION = 0x0800,  // the firmware has run into an error
-    WSM_STARTUP = 0x0801,
-    WSM_RECEIVE = 0x0804,
-    WSM_EVENT = 0x0805,
-    WSM_SCAN_COMPLETE = 0x0806,
-    WSM_SUSPEND_RESUME = 0x080C,
-    WSM_LMAC_LOG = 0x0810,
-};
+#include "common/network/wifi/arvo2100/messages/message_ids.h"
 
 int wsm_indication(std::uint16_t message, unsigned if_id, byte_span content);
 

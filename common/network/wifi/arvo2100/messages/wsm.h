@@ -10,6 +10,7 @@
 #pragma once
 
 #include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/arvo2100/messages/message_ids.h"
 #include "common/network/wifi/arvo2100/system/driver.h"
 
 constexpr int ARVO_EINVAL = -22;
@@ -19,27 +20,6 @@ constexpr int ARVO_ENOTSUPP = -95;  // a key of an unknown kind or link, or one 
 
 // The largest payload.
 constexpr std::size_t wsm_max_payload = 1620;
-
-constexpr unsigned wsm_if_id_shift = 6;
-constexpr std::uint16_t wsm_confirm_bit = 0x0400;  // in the id of a request's answer
-
-enum wsm_id : std::uint16_t {
-    WSM_TRANSMIT = 0x0004,  // a frame, which only the transport sends
-    WSM_READ_MIB = 0x0005,
-    WSM_WRITE_MIB = 0x0006,
-    WSM_SCAN = 0x0007,
-    WSM_CONFIGURATION = 0x0009,
-    WSM_RESET = 0x000A,
-    WSM_JOIN = 0x000B,
-    WSM_ADD_KEY = 0x000C,
-    WSM_REMOVE_KEY = 0x000D,
-    WSM_SET_BSS_PARAMS = 0x0011,
-    WSM_SET_EDCA = 0x0013,
-    WSM_START = 0x0017,
-    WSM_UPDATE_IE = 0x001B,
-    WSM_MAP_LINK = 0x001C,
-    WSM_SET_CHANNEL_TYPE = 0x0024,
-};
 
 // Sends a request and waits for its answer: 40 s at most, then the module is given up. `answer`
 // gets what follows the status.
@@ -58,23 +38,6 @@ int wsm_request(wsm_id id, unsigned if_id, Write write)
 
 // --- settings of the firmware
 
-// What those mean that have only a number is the maker's secret.
-enum wsm_mib : std::uint16_t {
-    MIB_WEP_DEFAULT_KEY = 0x0005,
-    MIB_TEMPLATE_FRAME = 0x1002,
-    MIB_OPERATIONAL_MODE = 0x1006,
-    MIB_BEACON_WAKEUP = 0x1007,
-    MIB_1009 = 0x1009,
-    MIB_100E = 0x100E,
-    MIB_ASSOCIATION_MODE = 0x1010,
-    MIB_UAPSD = 0x1013,
-    MIB_1025 = 0x1025,
-    MIB_INACTIVITY = 0x1035,
-    MIB_ETF_MODE = 0x1038,  // 1 while the radio test receives
-    MIB_COMMAND = 0x1039,   // a line of text
-    MIB_MAC_ADDRESS = 0x103A,
-    MIB_EFUSE = 0x103C,
-};
 // MIB_100E of an interface that is in a network. It is 0 otherwise.
 constexpr std::uint32_t mib_100e_in_network = 63;
 
@@ -83,11 +46,6 @@ int wsm_write_mib_u32(wsm_mib id, std::uint32_t value, unsigned if_id);
 // Returns the bytes copied, or an error.
 int wsm_read_mib(wsm_mib id, std::span<std::uint8_t> data, unsigned if_id);
 
-enum wsm_template : std::uint8_t {
-    TEMPLATE_PROBE_REQUEST = 0,
-    TEMPLATE_BEACON = 1,
-    TEMPLATE_PROBE_RESPONSE = 5
-};
 // `rate` is the one at which the module sends the frame, an index of wsm_rates.
 int wsm_set_template(wsm_template type, byte_span frame, unsigned if_id, std::uint8_t rate = 0);
 

@@ -52,19 +52,19 @@ TEST_F(W5j2Card, starts_the_firmware_and_both_interfaces)
 
 TEST_F(W5j2Card, sends_a_refused_block_again)
 {
-    module.refused_blocks = 2;  // the third attempt is the last
+    module.blocks_to_refuse = 2;  // the third attempt is the last
     EXPECT_TRUE(is_ready());
 }
 
 TEST_F(W5j2Card, gives_up_a_module_that_refuses_a_block_or_never_starts)
 {
-    module.refused_blocks = 3;
+    module.blocks_to_refuse = 3;
     board.run_for(10s);
     EXPECT_EQ(dlan_adapter.hw_status, DLAN_NOT_READY);
 
     board.usb_host().unplug();
     board.run_for(1s);
-    module.refused_blocks = 0;
+    module.blocks_to_refuse = 0;
     module.starts_silently = true;
     board.usb_host().plug_again();
     board.run_for(10s);
