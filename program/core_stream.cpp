@@ -88,8 +88,10 @@ private:
 
     void write_all()
     {
-        for (std::vector<std::uint8_t> data; !(data = wait_for_unsent()).empty();) {
-            if (send(socket_, data.data(), data.size(), MSG_NOSIGNAL) != std::ssize(data))
+        for (;;) {
+            std::vector<std::uint8_t> data = wait_for_unsent();
+            if (data.empty() ||
+                send(socket_, data.data(), data.size(), MSG_NOSIGNAL) != std::ssize(data))
                 break;
         }
         shutdown(socket_, SHUT_RDWR);

@@ -15,16 +15,16 @@
 namespace {
 
 struct open_port {
-    local_port port;
+    local_port description;
     int listener;
-    std::atomic<unsigned> clients = 0;
+    std::atomic<unsigned> client_count = 0;
 };
 
 void serve_client(open_port &port, int socket)
 {
-    port.port.serve(socket);
+    port.description.serve(socket);
     close(socket);
-    --port.clients;
+    --port.client_count;
 }
 
 void accept_clients(open_port &port)
@@ -33,8 +33,9 @@ void accept_clients(open_port &port)
         int socket = accept4(port.listener, nullptr, nullptr, SOCK_CLOEXEC);
         if (socket < 0) {
             std::this_thread::sleep_for(std::chrono::milliseconds{100});  // out of descriptors, say
-        } else if (port.clients < port.port.most_clients && local_client_is_trusted(socket)) {
-            ++port.clients;
+        } else if (port.client_count < port.description.most_clients &&
+                   local_client_is_trusted(socket)) {
+            ++port.client_count;
             std::thread{[&port, socket] { serve_client(port, socket); }}.detach();
         } else {
             close(socket);
@@ -46,7 +47,8 @@ void accept_clients(open_port &port)
 
 std::uint16_t local_port_open(local_port port)
 {
-    int listener = port_claim(port.name, {{port.number}}).front(), on = 1;
+    int listener = port_claim(port.name, {{port.number}}).front();
+    int on = 1;
     setsockopt(listener, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // for its clients, too
     std::uint16_t number = port_of(listener);
     ports_file_add(port.name, number);

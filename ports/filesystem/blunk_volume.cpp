@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t root_mode = 040444;
 constexpr std::uint32_t new_directory_mode = 0777;
 
 // --- numbers of the unified file system and of the kit
@@ -22,6 +21,7 @@ constexpr std::uint32_t new_directory_mode = 0777;
 constexpr std::uint32_t changeable_mode =
     UFS_PERMISSIONS | UFS_SET_GROUP_ID | UFS_SET_USER_ID | UFS_FIFO | UFS_CHARACTER_DEVICE;
 constexpr std::uint32_t known_mode = changeable_mode | UFS_DIRECTORY;
+constexpr std::uint32_t root_mode = UFS_DIRECTORY | 0444;
 
 constexpr struct {
     int ufs;

@@ -1,6 +1,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <deque>
 #include <functional>
 
 #include "common/base/startup/stages.h"
@@ -89,14 +90,10 @@ protected:
         ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), true), 0);
     }
 
-    // The path of an entry. Four of them are valid at the same time.
+    // The path of an entry, valid until the test ends.
     const char *at(const std::string &name)
     {
-        static std::string paths[4];
-        static unsigned next = 0;
-        std::string &path = paths[next++ % 4];
-        path = root + "/" + name;
-        return path.c_str();
+        return paths.emplace_back(root + "/" + name).c_str();
     }
 
     void expect_errors(std::initializer_list<error_case> cases)
@@ -118,6 +115,7 @@ protected:
 
     test_drive drive{GetParam()};
     std::string root = "/tmp";
+    std::deque<std::string> paths;
 };
 
 std::string volume_name(const testing::TestParamInfo<std::uint32_t> &info)
@@ -273,17 +271,17 @@ TEST_F(Drive, is_found_again_in_its_partition)
     constexpr std::uint8_t table[] = {0x80, 0, 0, 0, 0x06, 0, 0, 0, 100, 0, 0, 0, 0xA0, 0x0F, 0, 0};
     constexpr unsigned table_place = 446;
     std::memcpy(drive.bytes.data() + table_place, table, sizeof(table));
-    std::memcpy(drive.bytes.data() + fskit_signature_place, "\x55\xAA", 2);
+    std::memcpy(drive.bytes.data() + fskit_signature_place, &fskit_signature, 2);
     ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), true), 0);
     write("/disk/file", "kept");
     ufs_mkdir(nullptr, "/disk/dir");
     ufs_unlink(nullptr, "/disk/none");
-    // Of the new directory; a new file isn't announced.
+    // The new directory is announced, the new file isn't.
     EXPECT_THAT(drive.codes, testing::ElementsAre(fskit_directory_changed));
 
-    int open = ufs_open(nullptr, "/disk/file", UFS_READ_ONLY);
+    int file = ufs_open(nullptr, "/disk/file", UFS_READ_ONLY);
     EXPECT_EQ(file_system_unmount_drive("disk", false), -1);
-    EXPECT_EQ(ufs_close(nullptr, open), 0) << "nothing has changed";
+    EXPECT_EQ(ufs_close(nullptr, file), 0) << "nothing has changed";
     EXPECT_EQ(file_system_unmount_drive("disk", false), 0);
     EXPECT_EQ(read("/disk/file"), "ENOENT");
     ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), false), 0);

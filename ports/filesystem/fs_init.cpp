@@ -32,13 +32,16 @@ void bring_up(std::uintptr_t)
 // Uses the first partition that lies on the drive.
 void choose_partition(fskit_drive &drive)
 {
-    fskit_partition partitions[4];
-    int count = fskit_partitions(drive, partitions, 4);
+    constexpr int most_partitions = 4;
+    fskit_partition partitions[most_partitions];
+    int count = fskit_partitions(drive, partitions, most_partitions);
     if (count == 0)
         dbg_printf("FILESYS: No partitions on drive (%s)\n", drive.name);
     dbg_printf("FILESYS:  Found %d partitions on %s volume\n", count, drive.name);
+    if (count == 0)
+        return;
     const auto &[first_sector, sectors] = partitions[0];
-    if (count == 0 || first_sector >= drive.sectors || sectors > drive.sectors - first_sector)
+    if (first_sector >= drive.sectors || sectors > drive.sectors - first_sector)
         return;
     drive.first_sector = first_sector;
     drive.sectors = sectors;

@@ -6,7 +6,7 @@
 
 namespace {
 
-// The file-system kit knows only the kernel's part. A list leads from there to the whole.
+// The file-system kit gets a pointer to `kernel`. When it deletes that, the list finds the record.
 struct kit_semaphore {
     tx_semaphore kernel;
     kit_semaphore *next = nullptr;

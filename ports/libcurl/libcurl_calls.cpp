@@ -123,7 +123,8 @@ CURLUcode curl_url_set(CURLU *url, CURLUPart part, const char *text, unsigned fl
     return CALL(curl_url_set, url, part, text, flags);
 }
 
-// To newer versions of the library, the URL is const: it has the type that the header gives it.
+// The library's version decides whether curl_url_get() takes a `CURLU *` or a `const CURLU *`. So
+// the definition below takes the type from the declaration in its header.
 template <typename url, typename... others>
 url first_argument(CURLUcode (*)(url, others...));
 

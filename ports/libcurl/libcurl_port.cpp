@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <sys/socket.h>
 #include <sys/un.h>
-#include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/network/sockets/tcp_connect.h"
@@ -34,7 +33,7 @@ public:
         curl_easy_setopt(
             transfer, CURLOPT_XFERINFOFUNCTION,
             +[](void *self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
-                return static_cast<progress_watch *>(self)->check(received + sent) ? 0 : 1;
+                return static_cast<progress_watch *>(self)->may_go_on(received + sent) ? 0 : 1;
             });
     }
 
@@ -42,11 +41,15 @@ public:
 
 private:
     // Called once a second or more often, unless another callback waits: its time doesn't count.
-    bool check(curl_off_t bytes)
+    bool may_go_on(curl_off_t bytes)
     {
         clock::time_point now = clock::now();
-        clock::duration passed = std::min<clock::duration>(now - std::exchange(checked_, now), 2s);
-        idle_ = bytes == std::exchange(bytes_, bytes) ? idle_ + passed : 0s;
+        if (bytes == bytes_)
+            idle_ += std::min<clock::duration>(now - checked_, 2s);
+        else
+            idle_ = 0s;
+        checked_ = now;
+        bytes_ = bytes;
         return !has_given_up() && !(is_cancelled_ && *is_cancelled_);
     }
 
@@ -61,12 +64,14 @@ int listen_for(CURL *transfer)
 {
     int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_un own{.sun_family = AF_UNIX};
-    socklen_t length = sizeof own.sun_family;
+    socklen_t length = sizeof own.sun_family;  // without a name, so that the host chooses one
     auto *address = reinterpret_cast<sockaddr *>(&own);
     bool listens = bind(listener, address, length) == 0 && listen(listener, SOMAXCONN) == 0;
     length = sizeof own;
-    DBG_ASSERT(listens && getsockname(listener, address, &length) == 0);
-    curl_easy_setopt(transfer, CURLOPT_ABSTRACT_UNIX_SOCKET, own.sun_path + 1);
+    bool has_name = listens && getsockname(listener, address, &length) == 0;
+    DBG_ASSERT(has_name);
+    const char *name = own.sun_path + 1;  // a null byte marks an abstract name
+    curl_easy_setopt(transfer, CURLOPT_ABSTRACT_UNIX_SOCKET, name);
     return listener;
 }
 

@@ -85,7 +85,7 @@ bool libjpeg_writer::write_marker(int marker, byte_span data)
 
 bool libjpeg_writer::write_row(const std::uint8_t *pixels)
 {
-    auto row = const_cast<JSAMPROW>(pixels);
+    auto row = const_cast<JSAMPROW>(pixels);  // the library only reads it
     return trap_.run([&] { jpeg_write_scanlines(&coder_, &row, 1); });
 }
 

@@ -64,7 +64,8 @@ public:
     // Before the first row: a segment such as JPEG_APP0 + 1.
     bool write_marker(int marker, byte_span data);
     bool write_row(const std::uint8_t *pixels);
-    // After the last row, or after any whole MCU row: the header then says too many.
+    // After the last row, or earlier after a whole MCU row: the file's header then names more rows
+    // than there are.
     bool finish();
 
     int rows_written() const { return static_cast<int>(coder_.next_scanline); }

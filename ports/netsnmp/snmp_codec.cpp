@@ -70,7 +70,7 @@ std::optional<snmp_message> snmp_decode(byte_span data)
                          .error_status = static_cast<std::int32_t>(pdu->errstat),
                          .error_index = static_cast<std::int32_t>(pdu->errindex)};
     for (netsnmp_variable_list *each = pdu->variables; each; each = each->next_variable)
-        message.bindings.push_back({{each->name, each->name + each->name_length}});
+        message.bindings.push_back({.name = {each->name, each->name + each->name_length}});
     return message;
 }
 
@@ -97,6 +97,7 @@ std::vector<std::uint8_t> snmp_encode(const snmp_message &message, std::size_t l
     std::vector<std::uint8_t> bytes(limit);
     u_char *buffer = bytes.data();
     std::size_t length = limit, offset = 0;
-    bytes.resize(snmp_build(&buffer, &length, &offset, &session, pdu.get()) == 0 ? length : 0);
+    bool fits = snmp_build(&buffer, &length, &offset, &session, pdu.get()) == 0;
+    bytes.resize(fits ? length : 0);
     return bytes;
 }

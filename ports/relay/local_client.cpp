@@ -68,6 +68,8 @@ std::string table_address(const sockaddr_in &address, bool as_ipv6)
     return text;
 }
 
+// The columns are: number, local and remote address, state, queues, timer, retransmissions, user,
+// time-out, inode.
 std::optional<tcp_owner> search_table(const char *table, const std::string &client,
                                       const std::string &printer)
 {

@@ -104,17 +104,17 @@ void feed(const std::string &text)
     bool forced = pending.ends_with('\0');
     if (forced)
         pending.pop_back();
-    bool complete = forced || is_complete(pending);
-    bool blank = pending.find_first_not_of("; \t\r\n") == std::string::npos;
-    std::string script = complete ? std::exchange(pending, {}) : "";
-    if (complete && !blank)
-        eval(script);
-    else
-        send({tcl_message_kind::done, {is_in_quotes(pending) ? "in quotes" : "incomplete", ""}});
+    if (forced || is_complete(pending)) {
+        std::string script = std::exchange(pending, {});
+        bool is_blank = script.find_first_not_of("; \t\r\n") == std::string::npos;
+        if (!is_blank)
+            return eval(script);
+    }
+    send({tcl_message_kind::done, {is_in_quotes(pending) ? "in quotes" : "incomplete", ""}});
 }
 
 // Asks the printer to run one of its commands.
-int call(void *name, Tcl_Interp *, int count, Tcl_Obj *const words[])
+int call_printer(void *name, Tcl_Interp *, int count, Tcl_Obj *const words[])
 {
     tcl_message call{tcl_message_kind::call, {*static_cast<std::string *>(name)}};
     for (int i = 1; i < count; ++i)
@@ -140,13 +140,14 @@ int call(void *name, Tcl_Interp *, int count, Tcl_Obj *const words[])
 void bind(const std::vector<std::string> &names)
 {
     for (const auto &name : names)
-        Tcl_CreateObjCommand(interpreter, name.c_str(), call, &bound.emplace_back(name), nullptr);
+        Tcl_CreateObjCommand(interpreter, name.c_str(), call_printer, &bound.emplace_back(name),
+                             nullptr);
 }
 
-void limit(int resource, rlim_t value)
+void limit(__rlimit_resource resource, rlim_t value)
 {
     rlimit both{.rlim_cur = value, .rlim_max = value};
-    setrlimit(static_cast<__rlimit_resource>(resource), &both);
+    setrlimit(resource, &both);
 }
 
 void give_up_the_host()

@@ -25,8 +25,8 @@ std::string locked_for(http_request_t request)
     return http_is_private(request) ? "" : "encryption";
 }
 
-// What the printer has now. The forms show the address of the settings.
-std::string ipv4_address()
+// The forms show the address of the settings instead.
+std::string current_ipv4_address()
 {
     std::uint32_t address;
     net_iface_get_ipv4_addr(net_iface_main_index(), &address);
@@ -44,7 +44,7 @@ void add_common_variables(const site_request &request, const http_config_t &conf
     variables.push_back({"locked_for", locked_for(request.handle)});
     variables.push_back({"secure_origin", http_secure_origin(request.handle)});
     variables.push_back({"home_page", config.home_page});
-    variables.push_back({"ipv4_address", ipv4_address()});
+    variables.push_back({"ipv4_address", current_ipv4_address()});
     variables.push_back({"has_wifi", plat_wifi_supported() ? "1" : ""});
     variables.push_back({"wps_pin_is_known", wps_get_state() == WPS_STATE_PIN_KNOWN ? "1" : ""});
     variables.push_back({"refused_by_network", wifi_sta_get_bad_passphrase() ? "passphrase"

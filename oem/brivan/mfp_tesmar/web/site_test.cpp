@@ -7,11 +7,13 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wps/module_fixture.h"
+#include "common/pages/media/media.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/settings/addresses/addresses.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/pipes/host_fixture.h"
 #include "kits/board/cpu.h"
+#include "testing/loopback.h"
 #include "testing/network_fixture.h"
 
 using testing::AllOf;
@@ -69,22 +71,27 @@ void add_links(std::string_view html, std::set<std::string> &links)
 {
     for (const char *attribute : {"href=\"/", "src=\"/"}) {
         std::string_view rest = html;
-        while (str_take_until(rest, attribute), !rest.empty())
+        str_take_until(rest, attribute);
+        while (!rest.empty()) {
             links.insert('/' + std::string{str_take_until(rest, "\"")});
+            str_take_until(rest, attribute);
+        }
     }
 }
 
 // What the form of a button sends besides its fields: "name=value&" for each.
 std::string hidden_fields(std::string_view html, std::string_view button)
 {
+    constexpr std::string_view start = R"(<input type="hidden" name=")";
     std::string fields;
     std::string_view form = str_take_until(html, button);
     form.remove_prefix(form.rfind("<form"));
-    for (constexpr std::string_view start = R"(<input type="hidden" name=")";
-         str_take_until(form, start), !form.empty();) {
+    str_take_until(form, start);
+    while (!form.empty()) {
         fields += std::string{str_take_until(form, "\"")} + '=';
         str_take_until(form, "value=\"");
         fields += std::string{str_take_until(form, "\"")} + '&';
+        str_take_until(form, start);
     }
     return fields;
 }
@@ -179,7 +186,8 @@ TEST_F(WebSite, joins_a_wifi_network_although_wifi_was_off)
     oid_set_uint32(OID_WIFI_INTF_ENABLED, 0, 0);
     post("/wifi.html", hidden_fields(page("/wifi.html"), "<button>Join") +
                            "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
-    EXPECT_EQ(value("OID_WIFI_INFT_HW_ENABLED") + value("OID_WIFI_INTF_ENABLED"), "11");
+    EXPECT_EQ(value("OID_WIFI_INFT_HW_ENABLED"), "1");
+    EXPECT_EQ(value("OID_WIFI_INTF_ENABLED"), "1");
 }
 
 TEST_F(WebSite, keeps_the_wifi_network_while_a_print_job_comes_over_it)
@@ -219,8 +227,9 @@ TEST_F(WebSite, follows_the_state_of_the_printer)
 TEST_F(WebSite, saves_a_form_and_shows_its_texts_as_text)
 {
     http_answer answer = post("/index.html?tab=airprint",
-                              "OID_VENDOR_DEVICE_LOCATION=%22%3E%3Cscript%3E%7B%7Bpage%7D%7D&OID_"
-                              "PRINT_DEFAULT_MEDIA_SIZE=11",
+                              "OID_VENDOR_DEVICE_LOCATION=%22%3E%3Cscript%3E%7B%7Bpage%7D%7D&"
+                              "OID_PRINT_DEFAULT_MEDIA_SIZE=" +
+                                  std::to_string(media_a5),
                               login + form_type, "localhost:8443");
     EXPECT_EQ(answer.field("Location"),
               "https://localhost:8443/index.html?tab=airprint&done=saved");
@@ -230,7 +239,8 @@ TEST_F(WebSite, saves_a_form_and_shows_its_texts_as_text)
 
     post("/network.html",
          "OID_NETWORK_LPD_ENABLED=0&OID_NETWORK_SNMP_ENABLED=0&OID_NETWORK_SNMP_ENABLED=1");
-    EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED") + value("OID_NETWORK_SNMP_ENABLED"), "01");
+    EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED"), "0");
+    EXPECT_EQ(value("OID_NETWORK_SNMP_ENABLED"), "1");
     EXPECT_EQ(post("/network/restore", "").status, 303);
     EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED"), "1");
 
@@ -259,13 +269,13 @@ TEST_F(WebSite, lets_the_email_page_refresh_itself_wherever_it_is_shown)
 TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
 {
     // Like a page that is being computed, this keeps the thread that writes the settings waiting.
-    static tx_thread busy;
-    auto work = [](std::uintptr_t) {
-        for (;;)
-            cpu_relax();
-    };
     constexpr unsigned priority = 19;  // more urgent than the thread that writes the settings
-    tx_thread_create(busy, "busy", work, 0, 0, priority, priority, 0, true);
+    start_test_thread(
+        [] {
+            for (;;)
+                cpu_relax();
+        },
+        priority);
     EXPECT_EQ(post("/index.html", "OID_VENDOR_DEVICE_LOCATION=under+the+stairs").status, 303);
     EXPECT_TRUE(board.flash_holds("under the stairs"));
     EXPECT_EQ(post("/admin/self-signed", "").status, 303);
