@@ -27,7 +27,7 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        board.usb_host().on_power_question([] { return true; });
+        board.usb_host().set_power_source([] { return true; });
         board.usb_host().plug(module);
         RTURegisterCallback(note_device);
         ASSERT_EQ(rtu_ehci_start(capability_base, host_interrupt, 0), 0);
@@ -108,10 +108,10 @@ TEST_F(UsbHost, carries_transfers_both_ways)
     EXPECT_EQ(RTUIOWait(out, &ended), 5);
     EXPECT_THAT(module.taken, testing::ElementsAre("world"));
 
-    constexpr std::uint8_t vendor_in = 0xC0, known_request = 5, unknown_request = 6;
+    constexpr std::uint8_t vendor_in = 0xC0, unknown_request = 6;
     std::uint8_t answer[2];
     rtu_pipe *control = rtu_open_pipe(found, nullptr, 1);
-    EXPECT_EQ(RTUSendSetup(control, vendor_in, known_request, 0, 0, 2, answer), 2);
+    EXPECT_EQ(RTUSendSetup(control, vendor_in, echo_module::known_request, 0, 0, 2, answer), 2);
     EXPECT_EQ(answer[0], 0xCA);
     EXPECT_EQ(RTUSendSetup(control, vendor_in, unknown_request, 0, 0, 2, answer),
               RTU_ERROR_STALLED);

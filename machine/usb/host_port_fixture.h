@@ -7,9 +7,11 @@
 #include "machine/usb/host_port.h"
 
 // What arrives on OUT endpoint 2 is kept; say() sends on IN endpoint 1. The only request of its
-// own, 5, answers with two bytes.
+// own, known_request, is answered with two bytes.
 class echo_module : public machine::usb_module {
 public:
+    static constexpr std::uint8_t known_request = 5;
+
     explicit echo_module(std::uint16_t vendor = 0x1234, std::uint16_t product = 0x5678)
     {
         // idVendor and idProduct.
@@ -33,7 +35,7 @@ public:
     machine::usb_result control(const machine::usb_setup_packet &setup,
                                 std::span<const std::uint8_t>) override
     {
-        if (setup[1] != 5)
+        if (setup[1] != known_request)
             return {machine::usb_status::stalled, 0};
         return {machine::usb_status::done, 2, {0xCA, 0xFE}};
     }
@@ -48,7 +50,8 @@ public:
     void suspend(bool suspended) override
     {
         is_suspended = suspended;
-        suspensions += suspended;
+        if (suspended)
+            ++suspensions;
     }
 
     void say(const std::string &text) { give(1, {text.begin(), text.end()}); }

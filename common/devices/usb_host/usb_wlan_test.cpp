@@ -107,9 +107,10 @@ TEST_F(WlanClassDriver, gives_up_a_synchronous_transfer_in_time)
 
 TEST_F(WlanClassDriver, sends_requests_of_the_vendor)
 {
-    constexpr std::uint8_t vendor_in = 0xC0, known_request = 5;  // of the echo_module
+    constexpr std::uint8_t vendor_in = 0xC0;
     std::uint8_t answer[2];
-    EXPECT_EQ(wlan_control_msg(vendor_in, known_request, 0, 0, answer, sizeof answer), 2);
+    EXPECT_EQ(wlan_control_msg(vendor_in, echo_module::known_request, 0, 0, answer, sizeof answer),
+              2);
 }
 
 TEST_F(WlanClassDriver, cancels_a_transfer_that_never_ends)
