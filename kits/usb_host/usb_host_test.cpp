@@ -30,7 +30,7 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        board.usb_host().on_power_question([] { return true; });
+        board.usb_host().set_power_source([] { return true; });
         board.usb_host().plug(module);
         RTURegisterCallback(note_device);
         ASSERT_EQ(rtu_ehci_start(capability_base, host_interrupt, 0), 0);

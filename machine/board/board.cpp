@@ -141,11 +141,11 @@ void board::connect_usb_host()
 {
     static constexpr unsigned bank_a = 0, power_pin = 3;
     static constexpr std::uint32_t clock_gates = 0xF8000040, host_clocks = 3u << 30;
-    usb_host_.on_power_question([this] {
+    usb_host_.set_power_source([this] {
         return banks_[bank_a].level(power_pin) &&
                (read_bus(clock_gates, 4) & host_clocks) == host_clocks;
     });
-    banks_[bank_a].on_write([this] { usb_host_.check_power(); });
+    banks_[bank_a].on_write([this] { usb_host_.update_power(); });
 }
 
 void board::connect_panel()

@@ -10,7 +10,6 @@ constexpr const char *name = "USB device controller";
 
 enum register_offset : std::uint32_t {
     caplength = 0x100,
-    hcsparams = 0x104,
     dccparams = 0x124,
     usbcmd = 0x140,
     usbsts = 0x144,
@@ -237,6 +236,11 @@ void usb_device_controller::disconnect()
 
 // --- packets
 
+std::uint32_t usb_device_controller::control_bits(usb_endpoint endpoint) const
+{
+    return registers_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0);
+}
+
 std::uint32_t usb_device_controller::queue_head(usb_endpoint endpoint) const
 {
     return registers_.list_address + (2 * endpoint.number + endpoint.is_in) * head_size;
@@ -244,9 +248,7 @@ std::uint32_t usb_device_controller::queue_head(usb_endpoint endpoint) const
 
 unsigned usb_device_controller::packet_size(usb_endpoint endpoint) const
 {
-    bool is_enabled =
-        endpoint.number == 0 ||
-        (registers_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_enable);
+    bool is_enabled = endpoint.number == 0 || control_bits(endpoint) & control_enable;
     return is_enabled ? fetch(queue_head(endpoint)) >> 16 & 0x7FF : 0;
 }
 
@@ -254,7 +256,7 @@ usb_handshake usb_device_controller::readiness(usb_endpoint endpoint)
 {
     if (packet_size(endpoint) == 0)
         return usb_handshake::silence;
-    if (registers_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_stall)
+    if (control_bits(endpoint) & control_stall)
         return usb_handshake::stall;
     if (registers_.primed >> endpoint.bit() & 1)
         return usb_handshake::ack;
@@ -333,7 +335,7 @@ usb_handshake usb_device_controller::take_packet(unsigned number,
     if (usb_handshake answer = readiness(endpoint); answer != usb_handshake::ack)
         return answer;
     const transfer &current = transfers_[endpoint.bit()];
-    if (packet.size() > current.left()) {
+    if (packet.size() > current.bytes_left()) {
         retire(endpoint, token_buffer_error | token_halted);
         return usb_handshake::silence;
     }
@@ -342,7 +344,7 @@ usb_handshake usb_device_controller::take_packet(unsigned number,
         std::ranges::copy(std::as_bytes(packet.first(memory.size())), memory.begin());
         packet = packet.subspan(memory.size());
     });
-    if (is_short || current.left() == 0)
+    if (is_short || current.bytes_left() == 0)
         retire(endpoint);
     return usb_handshake::ack;
 }
@@ -353,14 +355,14 @@ usb_handshake usb_device_controller::give_packet(unsigned number, std::vector<st
     if (usb_handshake answer = readiness(endpoint); answer != usb_handshake::ack)
         return answer;
     const transfer &current = transfers_[endpoint.bit()];
-    std::uint32_t size = std::min(current.left(), packet_size(endpoint));
+    std::uint32_t size = std::min(current.bytes_left(), packet_size(endpoint));
     move(endpoint, size, [&](std::span<std::byte> memory) {
         auto *bytes = reinterpret_cast<const std::uint8_t *>(memory.data());
         data.insert(data.end(), bytes, bytes + memory.size());
     });
     bool zero_length_follows = size == packet_size(endpoint) && current.token & token_interrupt &&
                                !(fetch(queue_head(endpoint)) & head_no_zero_length);
-    if (current.left() == 0 && !zero_length_follows)
+    if (current.bytes_left() == 0 && !zero_length_follows)
         retire(endpoint);
     return usb_handshake::ack;
 }

@@ -24,7 +24,7 @@ struct usb_endpoint {
     unsigned number = 0;
     bool is_in = false;
 
-    // Its bit in the controller's registers.
+    // The number of its bit in the controller's registers.
     unsigned bit() const { return number + (is_in ? 16 : 0); }
 };
 
@@ -72,7 +72,7 @@ private:
         std::array<std::uint32_t, 5> pages{};
         std::uint32_t offset = 0;  // from the start of the first page
 
-        std::uint32_t left() const { return token >> 16 & 0x7FFF; }
+        std::uint32_t bytes_left() const { return token >> 16 & 0x7FFF; }
     };
 
     void write_command(std::uint32_t value);
@@ -80,6 +80,8 @@ private:
     std::uint32_t status() const;
     void update_interrupt();
 
+    // The endpoint's half of ENDPTCTRL, in the low 16 bits.
+    std::uint32_t control_bits(usb_endpoint endpoint) const;
     std::uint32_t queue_head(usb_endpoint endpoint) const;
     usb_handshake readiness(usb_endpoint endpoint);
     void load(usb_endpoint endpoint, std::uint32_t descriptor);

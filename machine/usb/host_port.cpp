@@ -22,7 +22,8 @@ constexpr std::uint8_t get_status = 0, clear_feature = 1, set_feature = 3, get_d
 constexpr std::uint8_t device_type = 1, configuration_type = 2;
 // Fields of bmRequestType, where 0 stands for a standard request, and for the device itself.
 constexpr std::uint8_t request_kind = 0x60, recipient = 0x1F;
-constexpr std::uint8_t remote_wakeup = 1;  // a feature
+constexpr std::uint8_t remote_wakeup = 1;              // a feature
+constexpr std::uint8_t remote_wakeup_status = 1 << 1;  // its bit in the answer to get_status
 
 unsigned word(const usb_setup_packet &setup, unsigned at)
 {
@@ -78,20 +79,21 @@ void usb_host_port::plug(usb_module &module)
 void usb_host_port::unplug()
 {
     plugged_ = false;
-    check_power();
+    update_power();
 }
 
 void usb_host_port::plug_again()
 {
     plugged_ = module_ != nullptr;
-    check_power();
+    update_power();
 }
 
-void usb_host_port::check_power()
+void usb_host_port::update_power()
 {
     bool powered = plugged_ && has_power_();
-    if (powered == std::exchange(powered_, powered))
+    if (powered == powered_)
         return;
+    powered_ = powered;
     if (!powered)
         detach();
     module_->power(powered);
@@ -103,7 +105,7 @@ void usb_host_port::start(host stack)
 {
     host_ = std::move(stack);
     command_ |= run;
-    check_power();
+    update_power();
     if (powered_ && !attached_)
         attaching_.after(settling_time);
 }
@@ -122,8 +124,9 @@ void usb_host_port::detach()
 {
     attaching_.cancel();
     offered_.clear();
-    if (!std::exchange(attached_, false))
+    if (!attached_)
         return;
+    attached_ = false;
     for (finished &transfer : finished_)
         transfer.result = {usb_status::disconnected, 0};
     for (auto &[bit, transfers] : std::exchange(waiting_, {})) {
@@ -135,7 +138,10 @@ void usb_host_port::detach()
 
 void usb_host_port::set_suspended(bool suspended)
 {
-    if (suspended == std::exchange(suspended_, suspended) || !powered_)
+    if (suspended == suspended_)
+        return;
+    suspended_ = suspended;
+    if (!powered_)
         return;
     has_woken_ = false;
     module_->suspend(suspended);
@@ -170,8 +176,10 @@ void usb_host_port::give(unsigned endpoint, std::vector<std::uint8_t> transfer)
     if (!powered_)
         return;
     offered_[usb_endpoint{endpoint, true}.bit()].push_back(std::move(transfer));
-    if (suspended_ && may_wake_ && !std::exchange(has_woken_, true))
+    if (suspended_ && may_wake_ && !has_woken_) {
+        has_woken_ = true;
         host_->woken();
+    }
     serving_.after(0ns);
 }
 
@@ -193,13 +201,13 @@ bool usb_host_port::serve_first(unsigned bit, queue &transfers)
             unplug();
             return false;
         }
-        first.is_stuck = fault.mapped() == usb_status::no_answer;
-        if (!first.is_stuck) {
+        if (fault.mapped() != usb_status::no_answer) {
             pending failed = std::move(first);
             transfers.pop_front();
             finish(std::move(failed), {fault.mapped(), 0});
             return true;
         }
+        first.is_stuck = true;
     }
     if (first.is_stuck)
         return false;
@@ -250,7 +258,8 @@ std::optional<usb_result> usb_host_port::answer_standard(const usb_setup_packet 
     unsigned value = word(setup, 2);
     switch (setup[1]) {
     case get_status:
-        return with_data(std::array<std::uint8_t, 2>{std::uint8_t(may_wake_ << 1)});
+        return with_data(
+            std::array<std::uint8_t, 2>{may_wake_ ? remote_wakeup_status : std::uint8_t{0}});
     case clear_feature:
     case set_feature:
         if ((setup[0] & recipient) == 0 && value == remote_wakeup)

@@ -63,10 +63,10 @@ public:
     // The board's port, or null.
     static usb_host_port *installed() { return installed_; }
 
-    // Asked whenever power may have changed: whether pin, clocks and PHY of the module are on.
-    void on_power_question(std::function<bool()> has_power) { has_power_ = std::move(has_power); }
-    // Call it when one of them has changed.
-    void check_power();
+    // `has_power` tells whether the board powers the module.
+    void set_power_source(std::function<bool()> has_power) { has_power_ = std::move(has_power); }
+    // Call it when that may have changed.
+    void update_power();
 
     // --- the operator, and tests
 

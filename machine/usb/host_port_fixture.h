@@ -53,7 +53,8 @@ public:
     void suspend(bool suspended) override
     {
         is_suspended = suspended;
-        suspensions += suspended;
+        if (suspended)
+            ++suspensions;
     }
 
     void say(const std::string &text) { give(1, {text.begin(), text.end()}); }

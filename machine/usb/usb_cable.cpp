@@ -131,22 +131,31 @@ bool usb_cable::cancel(transfer_id id)
     return false;
 }
 
+bool usb_cable::has_work(unsigned queue) const
+{
+    return !queues_[queue].empty() && !(waiting_ >> queue & 1);
+}
+
 void usb_cable::schedule()
 {
-    for (unsigned bit = 0; bit < queues_.size() && !serving_.pending(); ++bit) {
-        if (!queues_[bit].empty() && !(waiting_ >> bit & 1))
+    if (serving_.pending())
+        return;
+    for (unsigned queue = 0; queue < queues_.size(); ++queue) {
+        if (has_work(queue)) {
             serving_.after(std::max(busy_until_ - now(), 0ns));
+            return;
+        }
     }
 }
 
 void usb_cable::serve_endpoints()
 {
     busy_until_ = std::max(busy_until_, now());
-    for (unsigned bit = 0; bit < queues_.size(); ++bit) {
-        for (int turn = 0;
-             turn < packets_in_a_turn && !queues_[bit].empty() && !(waiting_ >> bit & 1); ++turn)
-            serve(queues_[bit]);
+    for (unsigned queue = 0; queue < queues_.size(); ++queue) {
+        for (int packet = 0; packet < packets_in_a_turn && has_work(queue); ++packet)
+            serve(queues_[queue]);
     }
+    // A transfer submitted meanwhile may have scheduled the next turn too early.
     serving_.cancel();
     schedule();
 }
@@ -164,8 +173,9 @@ void usb_cable::serve(std::deque<pending> &queue)
     ended.done({*status, ended.length, std::move(ended.data)});
 }
 
-// Empty for a packet that is to be tried again later.
-std::optional<usb_status> usb_cable::outcome_of(usb_handshake answer, usb_endpoint endpoint)
+// Returns how the transfer ends. After a NAK it returns nothing, and the transfer waits until the
+// firmware has primed the endpoint.
+std::optional<usb_status> usb_cable::end_or_wait(usb_handshake answer, usb_endpoint endpoint)
 {
     if (answer == usb_handshake::nak) {
         waiting_ |= 1u << queue_of(endpoint);
@@ -189,9 +199,9 @@ std::optional<usb_status> usb_cable::exchange_packet(pending &transfer)
     if (transfer.at == stage::status) {
         std::vector<std::uint8_t> nothing;
         bool had_in_stage = endpoint.is_in && total > 0;
-        return outcome_of(had_in_stage ? controller_.take_packet(0, {})
-                                       : controller_.give_packet(0, nothing),
-                          endpoint);
+        return end_or_wait(had_in_stage ? controller_.take_packet(0, {})
+                                        : controller_.give_packet(0, nothing),
+                           endpoint);
     }
 
     std::size_t full_size = controller_.packet_size(endpoint),
@@ -202,7 +212,7 @@ std::optional<usb_status> usb_cable::exchange_packet(pending &transfer)
             : controller_.take_packet(endpoint.number,
                                       std::span{transfer.data}.subspan(transfer.length, size));
     if (answer != usb_handshake::ack)
-        return outcome_of(answer, endpoint);
+        return end_or_wait(answer, endpoint);
     if (endpoint.is_in && transfer.data.size() > total)
         return usb_status::overflow;
     if (endpoint.is_in)

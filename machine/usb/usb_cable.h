@@ -69,11 +69,13 @@ private:
     void give_address(bool is_high_speed);
     void fail_all();
 
+    // Whether a transfer of the queue can go on.
+    bool has_work(unsigned queue) const;
     void schedule();
     void serve_endpoints();
     void serve(std::deque<pending> &queue);
     std::optional<usb_status> exchange_packet(pending &transfer);
-    std::optional<usb_status> outcome_of(usb_handshake answer, usb_endpoint endpoint);
+    std::optional<usb_status> end_or_wait(usb_handshake answer, usb_endpoint endpoint);
 
     usb_device_controller &controller_;
     host host_;

@@ -15,7 +15,7 @@ public:
     usb_phys()
     {
         words_[pll_setup / 4] = pll_enable;
-        for (std::uint32_t phy : {0x40, 0x80})
+        for (std::uint32_t phy : {device_phy, wifi_phy})
             words_[(phy + phy_control) / 4] = phy_power;
     }
 
@@ -28,6 +28,7 @@ public:
 
 private:
     static constexpr std::uint32_t pll_setup = 0x04, pll_enable = 1 << 21, pll_ready = 1 << 23;
+    static constexpr std::uint32_t device_phy = 0x40, wifi_phy = 0x80;
     static constexpr std::uint32_t phy_control = 0x0C, phy_power = 1 << 15;
 
     std::array<std::uint32_t, window_size / 4> words_{};

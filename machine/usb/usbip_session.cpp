@@ -9,7 +9,6 @@
 #include "machine/usb/usbip_session.h"
 
 #include <cerrno>
-#include <numeric>
 
 #include "common/base/bytes/byte_writer.h"
 
@@ -66,9 +65,13 @@ std::vector<std::uint8_t> interfaces_of(const usbip_description &described)
     std::vector<std::uint8_t> interfaces;
     for (byte_reader in{described.configuration}; in.left() > 0;) {
         byte_reader one = in.nested(in.u8() - 1);
-        byte_span fields = one.bytes(7);  // type, number, alternate, endpoints, and the three
-        if (!fields.empty() && fields[0] == interface_descriptor && fields[2] == 0)
-            interfaces.insert(interfaces.end(), {fields[4], fields[5], fields[6], 0});
+        std::uint8_t type = one.u8();
+        one.skip(1);  // the interface's number
+        std::uint8_t alternate_setting = one.u8();
+        one.skip(1);  // the count of endpoints
+        std::uint8_t class_code = one.u8(), subclass = one.u8(), protocol = one.u8();
+        if (!one.failed() && type == interface_descriptor && alternate_setting == 0)
+            interfaces.insert(interfaces.end(), {class_code, subclass, protocol, 0});
     }
     return interfaces;
 }
@@ -89,8 +92,8 @@ void write_device(byte_writer &out, const usbip_description &described)
     for (int ids = 0; ids < 3; ++ids)
         out.be16(in.le16());
     out.bytes(device_class);
-    out.u8(0);  // not configured
-    out.u8(described.device.back());
+    out.u8(0);                        // not configured
+    out.u8(described.device.back());  // the count of configurations
     out.u8(interfaces_of(described).size() / 4);
 }
 
@@ -235,9 +238,9 @@ bool usbip_session::take_submit(byte_reader &in, std::uint32_t sequence, usb_end
                               flags & flag_zero_packet && !endpoint.is_in && endpoint.number != 0};
     std::ranges::copy(in.bytes(transfer.setup.size()), transfer.setup.begin());
 
-    auto add_size = [](std::size_t sum, const auto &each) { return sum + each.second.size; };
-    std::size_t waiting_bytes =
-        std::accumulate(transfers_.begin(), transfers_.end(), std::size_t{size}, add_size);
+    std::size_t waiting_bytes = size;
+    for (const auto &[number, waiting] : transfers_)
+        waiting_bytes += waiting.size;
     if (size > longest_transfer || packets > 0 || waiting_bytes > most_waiting_bytes ||
         transfers_.size() == most_transfers || transfers_.contains(sequence)) {
         close();

@@ -123,8 +123,9 @@ TEST_F(Usbip, an_absurd_length_closes_the_connection_and_frees_the_device)
 
 TEST_F(Usbip, survives_damaged_messages)
 {
+    const std::string get_device_descriptor = "\x80\6\0\1\0\0\x12\0"s;
     const std::string messages[] = {configure,
-                                    submit(2, true, 0, 18, "\x80\6\0\1\0\0\x12\0"s),
+                                    submit(2, true, 0, 18, get_device_descriptor),
                                     submit(3, true, 4, 512),
                                     submit(4, false, 4, 5) + "GET /",
                                     unlink(5, 3),

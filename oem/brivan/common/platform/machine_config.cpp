@@ -56,8 +56,10 @@ bool has_feature(std::uint32_t bit)
 template <std::size_t Size>
 bool is_serial_number(const char (&text)[Size])
 {
-    auto is_sign = [](char ch) { return (ch >= '0' && ch <= '9') || (ch >= 'A' && ch <= 'Z'); };
-    return text[Size - 1] == '\0' && std::all_of(text, text + Size - 1, is_sign);
+    auto is_digit_or_capital = [](char ch) {
+        return (ch >= '0' && ch <= '9') || (ch >= 'A' && ch <= 'Z');
+    };
+    return text[Size - 1] == '\0' && std::all_of(text, text + Size - 1, is_digit_or_capital);
 }
 
 bool is_valid(const machine_config &config)

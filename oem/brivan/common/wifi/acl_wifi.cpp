@@ -1,7 +1,4 @@
 // acl_wifi.cpp: the service commands with which a host connects the printer to Wi-Fi.
-//
-//     0xFF80   is followed by an acl_wifi_setup_t; the response has the reason of a failure
-//     0xFF81   the response is followed by an acl_wifi_info_t
 #include <algorithm>
 #include <cstring>
 
@@ -15,18 +12,6 @@
 #include "oem/brivan/common/wifi/wifi_setup.h"
 
 namespace {
-
-constexpr std::uint16_t setup_code = 0xFF80, info_code = 0xFF81;
-constexpr unsigned reason_byte = acl_results_offset;
-
-struct __attribute__((packed)) acl_wifi_info_t {
-    std::uint8_t is_connected;
-    char ssid[33];
-    std::uint8_t bssid[6];       // zeros while the station isn't connected
-    std::uint8_t sec_mode;       // a wifi_sec_mode_t
-    std::uint8_t wep_auth_mode;  // a wifi_wep_auth_t
-};
-static_assert(sizeof(acl_wifi_info_t) == 42);
 
 enum setup_reason : std::uint8_t {
     reason_none,
@@ -64,9 +49,9 @@ int ACLWiFi(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
     else
         dbg_printf("ACLWiFi: Wrong number of bytes read, bytesRead=%d, abort\n", bytes_read);
 
-    std::uint8_t *response = acl_build_response(setup_code);
+    std::uint8_t *response = acl_build_response(acl_wifi_setup);
     response[acl_status_byte] = reason == reason_none;
-    response[reason_byte] = reason;
+    response[acl_results_offset] = reason;
     pipe->write(pipe, response, acl_block_size);
     return bytes_read == sizeof setup ? 0 : -1;
 }
@@ -75,7 +60,7 @@ int acl_wifi_send_info(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 {
     auto *info = new (mem_system) acl_wifi_info_t{};
     if (!info) {
-        acl_send_status(pipe, info_code, false);
+        acl_send_status(pipe, acl_wifi_info, false);
         return 0;
     }
     wifi_intf_info_t settings = wifi_intf_get_info(WIFI_INTF_STA);
@@ -84,7 +69,7 @@ int acl_wifi_send_info(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
     wifi_get_connected_bssid(info->bssid);
     info->sec_mode = settings.sec_mode;
     info->wep_auth_mode = settings.wep_auth_mode;
-    pipe->write(pipe, acl_build_response(info_code), acl_block_size);
+    pipe->write(pipe, acl_build_response(acl_wifi_info), acl_block_size);
     pipe->write(pipe, info, sizeof *info);
     return 0;
 }
@@ -93,6 +78,6 @@ int acl_wifi_send_info(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 
 void acl_wifi_init()
 {
-    acl_register_cmd(setup_code, ACLWiFi, 0);
-    acl_register_cmd(info_code, acl_wifi_send_info, 0, acl_harmless);
+    acl_register_cmd(acl_wifi_setup, ACLWiFi, 0);
+    acl_register_cmd(acl_wifi_info, acl_wifi_send_info, 0, acl_harmless);
 }

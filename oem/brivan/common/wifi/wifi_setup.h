@@ -4,6 +4,15 @@
 
 #include <cstdint>
 
+// The service commands with which a USB host has the printer join a network, and asks about the
+// connection.
+enum acl_wifi_code : std::uint16_t {
+    acl_wifi_setup = 0xFF80,  // an acl_wifi_setup_t follows; the result is the reason of a failure
+    acl_wifi_info = 0xFF81,   // an acl_wifi_info_t follows the response
+};
+// Registers them.
+void acl_wifi_init();
+
 // As the host sends it. The texts end with a zero.
 struct __attribute__((packed)) acl_wifi_setup_t {
     char ssid[33];
@@ -13,6 +22,16 @@ struct __attribute__((packed)) acl_wifi_setup_t {
     char wep_key[4][27];         // only the first is used
 };
 static_assert(sizeof(acl_wifi_setup_t) == 208);
+
+// As the host gets it.
+struct __attribute__((packed)) acl_wifi_info_t {
+    std::uint8_t is_connected;
+    char ssid[33];
+    std::uint8_t bssid[6];       // zeros while the station isn't connected
+    std::uint8_t sec_mode;       // a wifi_sec_mode_t
+    std::uint8_t wep_auth_mode;  // a wifi_wep_auth_t
+};
+static_assert(sizeof(acl_wifi_info_t) == 42);
 
 // The first four errors refuse the settings before anything is changed.
 enum wifi_setup_result : int {
@@ -35,7 +54,3 @@ wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup);
 
 // " K4300 Series" and the like, with the blank.
 const char *wifi_oem_series_name();
-
-// Registers the service commands with which a USB host has the printer join a network, and asks
-// about the connection (acl_wifi.cpp).
-void acl_wifi_init();

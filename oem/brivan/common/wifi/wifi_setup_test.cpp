@@ -5,8 +5,7 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
-#include "common/system/pipes/acl.h"
-#include "common/system/pipes/host_fixture.h"
+#include "common/print/parsers/acl/block_fixture.h"
 #include "testing/wifi_fixture.h"
 
 namespace {
@@ -33,20 +32,19 @@ protected:
 
 TEST_F(WifiSetup, connects_and_tells_the_host)
 {
-    const std::string setup_command = std::string{"\x00\xAC\xFF\x80", 4} + std::string(12, '\0');
-    const std::string info_command = std::string{"\x00\xAC\xFF\x81", 4} + std::string(12, '\0');
     acl_wifi_setup_t setup = setup_for("home", "home-network");
-    std::string job = "\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n" + setup_command;
+    std::string job = enter_acl + acl_block(acl_wifi_setup);
     job.append(reinterpret_cast<const char *>(&setup), sizeof setup);
-    job += info_command;
+    job += acl_block(acl_wifi_info);
     host &usb = send(job);
-    // Two responses, and behind the second an acl_wifi_info_t (acl_wifi.cpp).
-    constexpr std::size_t info_at = 2 * acl_block_size, info_size = 42;
-    ASSERT_TRUE(wait_until([&] { return usb.answer.size() >= info_at + info_size; }, 120s));
-    EXPECT_EQ(usb.answer[5], 1);        // done
-    EXPECT_EQ(usb.answer[6], 0);        // no reason
-    EXPECT_EQ(usb.answer[info_at], 1);  // connected
-    EXPECT_EQ(usb.answer.substr(info_at + 1, 5), std::string("home\0", 5));
+    acl_wifi_info_t info;
+    constexpr std::size_t info_offset = 2 * acl_block_size;  // behind both responses
+    ASSERT_TRUE(wait_until([&] { return usb.answer.size() >= info_offset + sizeof info; }, 120s));
+    EXPECT_EQ(usb.answer[acl_status_byte], 1);
+    EXPECT_EQ(usb.answer[acl_results_offset], 0) << "the reason of a failure";
+    std::memcpy(&info, usb.answer.data() + info_offset, sizeof info);
+    EXPECT_EQ(info.is_connected, 1);
+    EXPECT_STREQ(info.ssid, "home");
 }
 
 // The scan doesn't tell whether it is WPA or WPA2.

@@ -83,13 +83,14 @@ void board_pins_init()
 
 void board_pin_net_select(bool on)
 {
+    constexpr std::uint32_t lamp_function = 1;
     for (unsigned pin = 6; pin <= 7; ++pin)
-        bus_write_bits(pad_register(A, pin), plain | function_bits, on ? plain | 1 : 0);
+        bus_write_bits(pad_register(A, pin), plain | function_bits, on ? plain | lamp_function : 0);
 }
 
 void board_pin_scan_motor(unsigned motor, board_pin_function function)
 {
-    unsigned pin = motor == 0 ? 9 : 11;
-    bus_write_bits(pad_register(C, pin), function_bits, function);
-    set_direction(C, pin, function == board_pin_output);
+    unsigned step_mode_pin = motor == 0 ? 9 : 11;
+    bus_write_bits(pad_register(C, step_mode_pin), function_bits, function);
+    set_direction(C, step_mode_pin, function == board_pin_output);
 }

@@ -23,7 +23,8 @@ constexpr std::uint32_t pad_with_17 = plain_pad | 1u << 17;
 
 std::uint32_t pad(std::uint32_t bank, unsigned pin)
 {
-    return bus_read32(bank + 0x80 + 4 * pin);
+    constexpr std::uint32_t pad_registers = 0x80;
+    return bus_read32(bank + pad_registers + 4 * pin);
 }
 
 }  // namespace
