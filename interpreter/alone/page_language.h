@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -21,6 +22,13 @@ constexpr int bands = 4;
 constexpr int band_lines = 16;
 constexpr int page_lines = bands * band_lines - 8;  // the last band reaches beyond the page
 constexpr int width = 64;                           // pixels, of one bit
+
+// The job as a host sends it. `settings` are PJL lines.
+inline std::string pjl_job(const std::string &settings = "")
+{
+    return "\x1b%-12345X" + settings + "@PJL ENTER LANGUAGE=PAGE\r\n" + std::string{job_text} +
+           "\x1b%-12345X";
+}
 
 inline const ODpageCallbacks page_callbacks = {
     .done = [](ODpageDone *done) { done->page->busy = 0; },

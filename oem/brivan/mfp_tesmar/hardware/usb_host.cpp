@@ -1,4 +1,4 @@
-// usb_host.cpp: the USB host, which has the Wi-Fi module.
+// usb_host.cpp: starts the USB host that the Wi-Fi module is on.
 #include <cstddef>
 
 #include "common/base/debug/assert.h"

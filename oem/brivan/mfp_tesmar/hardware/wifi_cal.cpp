@@ -38,8 +38,8 @@ constexpr std::uint8_t limit(const region_limits &region, unsigned channel, unsi
 
 constexpr record_t make_record(const region_limits &region)
 {
-    // Command 0x00FB, the size, sequence and result, the action "set".
-    record_t record = {0xFB, 0x00, wifi_cal_size & 0xFF, wifi_cal_size >> 8, 0, 0, 0, 0, 1};
+    // Two bytes each: the command, its size, a sequence number, the result, and the action "set".
+    record_t record{wifi_cal_command, 0, wifi_cal_size & 0xFF, wifi_cal_size >> 8, 0, 0, 0, 0, 1};
     std::size_t at = header_size;
     for (unsigned channel = 1; channel <= channels; ++channel) {
         record[at++] = static_cast<std::uint8_t>(channel);
@@ -60,14 +60,12 @@ constexpr record_t anywhere = make_record({.last_channel = 11, .dbm = 15, .edge_
 
 const record_t &record_of(std::uint8_t region)
 {
-    // Japan has several codes. Only this one has limits of its own, wifi_region_japan has not.
-    constexpr std::uint8_t japan_with_channel_14 = 0x40;
     switch (region) {
     case wifi_region_us:
         return north_america;
     case wifi_region_europe:
         return europe;
-    case japan_with_channel_14:
+    case wifi_region_japan_only_14:  // Japan's other codes have no limits of their own
         return japan;
     default:
         return anywhere;

@@ -31,15 +31,28 @@ stage_flag reached(unsigned level)
 {
     switch (level) {
     case 0:
-        return init.pending_level_1 > 0 ? stage_1 : reached_after_level_1();
     case 1:
-        return --init.pending_level_1 > 0 ? stage_1 : reached_after_level_1();
+        return init.pending_level_1 > 0 ? stage_1 : reached_after_level_1();
     case 2:
-        return --init.pending_level_2 > 0 ? stage_1 : stage_3;
+        return init.pending_level_2 > 0 ? stage_1 : stage_3;
     case 3:
         return stage_4;
     default:
         return stage_1;
+    }
+}
+
+stage_flag flag_of(int stage)
+{
+    switch (stage) {
+    case 1:
+        return stage_1;
+    case 2:
+        return stage_2;
+    case 4:
+        return stage_4;
+    default:
+        return stage_3;
     }
 }
 
@@ -61,13 +74,17 @@ void SysInitRegister(int level)
 
 void SysInitDone(unsigned level)
 {
+    if (level == 1)
+        init.pending_level_1 -= 1;
+    else if (level == 2)
+        init.pending_level_2 -= 1;
     tx_event_flags_set(init.flags, reached(level), TX_OR);
 }
 
 void sys_init_wait_stage(int stage)
 {
-    stage_flag flag = stage == 1 ? stage_1 : stage == 2 ? stage_2 : stage == 4 ? stage_4 : stage_3;
-    tx_status txerrcode = tx_event_flags_get(init.flags, flag, TX_OR, nullptr, TX_WAIT_FOREVER);
+    tx_status txerrcode =
+        tx_event_flags_get(init.flags, flag_of(stage), TX_OR, nullptr, TX_WAIT_FOREVER);
     DBG_ASSERT_TEXT_VALUE("txerrcode==TX_SUCCESS", txerrcode == TX_SUCCESS, txerrcode);
 }
 

@@ -68,8 +68,8 @@ constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 
 struct {
-    std::byte *freeMemoryStart = nullptr;  // the system heap
-    std::uint32_t size = 0;
+    std::byte *heap_start = nullptr;
+    std::uint32_t heap_size = 0;
     bool keeps_settings = false;
     void (*when_started)() = nullptr;
 } startup;
@@ -80,8 +80,8 @@ void print_banner()
     dbg_printf(line);
     dbg_printf("%s\n", wifi_driver_version);
     dbg_printf("FW Rev: %s %s,T:%d\n", fw_version_string, fw_build_string, tx_time_get());
-    dbg_printf("freeMemoryStart=0x%08x, size=%d\n", bus_address(startup.freeMemoryStart),
-               startup.size);
+    dbg_printf("freeMemoryStart=0x%08x, size=%d\n", bus_address(startup.heap_start),
+               startup.heap_size);
     dbg_printf(line);
 }
 
@@ -197,9 +197,9 @@ void define_application(void *first_free_memory)
     if (reserved_top != 0)
         mem_init_uncached_heap(bus_pointer<void>(ram_start + ram_size - reserved_top),
                                reserved_top);
-    startup.freeMemoryStart = static_cast<std::byte *>(first_free_memory);
-    startup.size = ram_start + ram_size - reserved_top - first_free;
-    mem_init_sys_heap(startup.freeMemoryStart, startup.size);
+    startup.heap_start = static_cast<std::byte *>(first_free_memory);
+    startup.heap_size = ram_start + ram_size - reserved_top - first_free;
+    mem_init_sys_heap(startup.heap_start, startup.heap_size);
 
     static px_thread *init_thread;
     posix_create_thread(&init_thread, run_init_thread, nullptr, "initTh", init_stack_size,

@@ -1,7 +1,6 @@
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "common/base/memory/memory.h"
@@ -11,6 +10,7 @@
 #include "common/print/reports/collector.h"
 #include "common/print/reports/internal_page.h"
 #include "common/print/reports/writer/text.h"
+#include "common/print/reports/writer/writer.h"
 #include "interpreter/alone/page_language.h"
 #include "testing/board_fixture.h"
 
@@ -51,9 +51,7 @@ ipage_collect_result print_report()
 int build_two_pages(ipage_writer &writer, std::uint16_t, std::uint8_t)
 {
     for (int i = 0; i < 2; ++i) {
-        static constexpr char page[] = "\x1b%-12345X@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
-        std::memcpy(writer.buffer + writer.used, page, sizeof page - 1);
-        writer.used += sizeof page - 1;
+        ipage_put_string(writer, page_language::pjl_job());
         ipage_page_count += 1;
     }
     return 1;
@@ -86,10 +84,10 @@ TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
     EXPECT_EQ(printed.jobs, 1);
     const jux_page &page = printed.pages.front();
     EXPECT_EQ(page.pixels_per_line, page_language::width);
-    std::size_t line = page_language::width / 8;
-    ASSERT_EQ(printed.data.size(), 2 * line * page.lines);
+    std::size_t line_bytes = page_language::width / 8;
+    ASSERT_EQ(printed.data.size(), 2 * line_bytes * page.lines);
     for (int band = 0; band < page_language::bands; ++band)
-        EXPECT_EQ(printed.data[band * line * page_language::band_lines], band);
+        EXPECT_EQ(printed.data[band * line_bytes * page_language::band_lines], band);
 
     EXPECT_EQ(print_report(), ipage_collected) << "the buffer is free again";
 }
@@ -110,9 +108,7 @@ TEST_F(JuxParser, goes_on_the_moment_the_print_path_has_taken_a_page)
 TEST_F(JuxParser, takes_the_next_job_after_one_without_pages)
 {
     ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
-        static constexpr char job[] = "\x1b%-12345X@PJL INFO ID\r\n@PJL ECHO\r\n\x1b%-12345X";
-        std::memcpy(writer.buffer, job, sizeof job - 1);
-        writer.used = sizeof job - 1;
+        ipage_put_string(writer, "\x1b%-12345X@PJL INFO ID\r\n@PJL ECHO\r\n\x1b%-12345X");
         return 1;
     });
     ASSERT_EQ(print_report(), ipage_collected);

@@ -1,10 +1,9 @@
 // The interpreter's pages on their way to the paper.
-#include <cstring>
-
 #include "common/base/memory/mlimiter.h"
 #include "common/print/reports/collector.h"
 #include "common/print/reports/internal_page.h"
 #include "common/print/reports/writer/text.h"
+#include "common/print/reports/writer/writer.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "interpreter/alone/page_language.h"
 #include "testing/printer_fixture.h"
@@ -17,18 +16,18 @@ protected:
         install_page_language();
     }
 
-    // `counted` is what the builder believes; `settings` are PJL lines before each page.
+    // The report claims to have `counted` pages. `settings` are PJL lines before each page.
     void print_report(unsigned pages, unsigned counted, const std::string &settings = "")
     {
-        static unsigned page_count, counted_pages;
-        static std::string page;
-        page_count = pages;
+        static std::string report;
+        static unsigned counted_pages;
+        report.clear();
+        for (unsigned i = 0; i < pages; ++i)
+            report += page_language::pjl_job(settings);
         counted_pages = counted;
-        page = "\x1b%-12345X" + settings + "@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
         constexpr std::uint8_t test_type = ipage_information;  // any would do
         ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
-            for (unsigned i = 0; i < page_count; ++i, writer.used += page.size())
-                std::memcpy(writer.buffer + writer.used, page.data(), page.size());
+            ipage_put_string(writer, report);
             ipage_page_count = counted_pages;
             return 1;
         });

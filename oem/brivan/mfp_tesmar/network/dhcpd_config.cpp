@@ -6,7 +6,8 @@
 
 dhcpd_info_t net_dhcpd_oem_get_config()
 {
-    // The printer is the router of its own network.
+    // The printer is the router of its own network. ../romfiles/reports/wizard_page.cpp prints this
+    // address.
     constexpr std::uint32_t server = tm_ipv4(192, 168, 223, 1);
 
     dhcpd_info_t config{};

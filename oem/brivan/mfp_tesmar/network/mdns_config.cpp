@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <span>
-#include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
@@ -208,7 +207,7 @@ constexpr entry scanner_txt[] = {txtvers,
                                  {"feeder", "T"},
                                  {"flatbed", "T"}};
 
-// The second one says that the printer takes URF, and is left out when it doesn't.
+// The last one says that the printer takes URF, and is left out when it doesn't.
 constexpr const char *ipp_subtypes[] = {"_ePCL", "_universal"};
 
 // For "_ipp._tcp" and "_ipps._tcp" only the subtypes count: their TXT records are AirPrint's lists.
@@ -263,10 +262,12 @@ int net_mdns_config_txt_entry_format(const entry &txt_entry, std::string *text)
     for (std::uint32_t index = 0;; ++index) {
         std::string item;
         int result = read_item(txt_entry, index, &item);
-        if (result == 0)
-            *text += std::exchange(separator, txt_entry.separator) + item;
-        else if (result != OID_SKIP)
+        if (result == 0) {
+            *text += separator + item;
+            separator = txt_entry.separator;
+        } else if (result != OID_SKIP) {
             return result == OID_NO_MORE ? 0 : result;
+        }
     }
 }
 
@@ -294,7 +295,9 @@ int net_mdns_config_get_subtype_count(std::string_view service_type, unsigned *c
     const service_details *service = find_details(service_type);
     if (!service)
         return NET_MDNS_NO_SUCH_ITEM;
-    *count = service->subtypes.size() - (!service->subtypes.empty() && !prints_urf());
+    *count = service->subtypes.size();
+    if (*count > 0 && !prints_urf())
+        *count -= 1;
     return 0;
 }
 
@@ -311,11 +314,13 @@ int mdns_get_txt_rdata(std::string_view service_type, std::string *rdata)
 {
     const entry *first;
     std::uint32_t count = airprint_mdns_txt_get_entries(std::string{service_type}.c_str(), &first);
-    if (count == 0)
+    std::span<const entry> entries{first, count};
+    if (entries.empty()) {
         dbg_printf("%s:Error! Use default MDNS TXT Records\n", __func__);
+        entries = default_entries;
+    }
     rdata->clear();
-    for (const entry &txt_entry :
-         count ? std::span{first, count} : std::span<const entry>{default_entries}) {
+    for (const entry &txt_entry : entries) {
         std::string text;
         int result = net_mdns_config_txt_entry_format(txt_entry, &text);
         if (result == 0) {

@@ -46,7 +46,7 @@ constexpr const asic_power_schema *schemas[] = {
     nullptr,             // all three
 };
 
-unsigned all_interfaces()
+unsigned kinds_in_use()
 {
     unsigned kinds = 0;
     for (unsigned slot = 0; slot < net_iface_get_count(); ++slot)
@@ -82,7 +82,7 @@ int asic_pwr_get_power_schema(const asic_power_schema **power_config)
     std::uint32_t events;
     if (pwr_schema_get_wake_on_events(&events) == -1)
         return -1;
-    unsigned kinds = all_interfaces();
+    unsigned kinds = kinds_in_use();
     if (!(events & PWR_WAKE_WIFI))
         kinds &= ~(asic_iface_wlan | asic_iface_access_point);
     if (!(events & PWR_WAKE_ETHERNET))

@@ -18,9 +18,8 @@ namespace {
 
 constexpr char station[] = "dlan0";
 
-// Codes of the module's own commands.
-constexpr std::uint16_t tx_power_limits = 0x00FB, energy_detect = 0x0124;
-constexpr std::uint16_t sequence_number = 3;  // until the driver writes its own
+constexpr std::uint16_t energy_detect = 0x0124;  // a command of the module's own
+constexpr std::uint16_t sequence_number = 3;     // until the driver writes its own
 
 constexpr unsigned failures_before_move = 5;
 
@@ -309,7 +308,7 @@ int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
     constexpr std::size_t size = 12;
     constexpr std::uint16_t get = 0;
     byte_writer out{std::span{bytes_4096, size}};
-    write_header(out, tx_power_limits, size);
+    write_header(out, wifi_cal_command, size);
     out.le16(get);
     out.le16(0);
     return w5j2_station_command("hostcmd", bytes_4096, longest_answer) < 0 ? -1 : 0;

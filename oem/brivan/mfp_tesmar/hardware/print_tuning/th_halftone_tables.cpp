@@ -23,11 +23,12 @@ constexpr double tone_of(double pixel)
 // Dots lie at the corners and in the middle of a square of this period. The distance is squared.
 constexpr double distance_to_dot(double x, double y, int period)
 {
-    auto to_nearest_multiple = [period](double place) {
+    auto from_nearest_multiple = [period](double place) {
         return place - period * static_cast<int>(place / period + 0.5);
     };
     auto to_corner = [&](double shift) {
-        double across = to_nearest_multiple(x + shift), down = to_nearest_multiple(y + shift);
+        double across = from_nearest_multiple(x + shift);
+        double down = from_nearest_multiple(y + shift);
         return across * across + down * down;
     };
     return std::min(to_corner(0), to_corner(period / 2.0));
@@ -46,16 +47,19 @@ constexpr double lateness(int column, int row, int period)
 constexpr th_cell make_cell(int rows, int columns, int period)
 {
     int pixels = rows * columns;
-    double order[th_cell_words] = {};
+    double lateness_of[th_cell_words] = {};
     for (int pixel = 0; pixel < pixels; ++pixel)
-        order[pixel] = lateness(pixel % columns, pixel / columns, period);
+        lateness_of[pixel] = lateness(pixel % columns, pixel / columns, period);
 
     th_cell cell{};
     for (int pixel = 0; pixel < pixels; ++pixel) {
-        auto rank = std::count_if(order, order + pixels, [&](const double &other) {
-            return other < order[pixel] || (other == order[pixel] && &other < &order[pixel]);
-        });
-        double threshold = tone_of(darkest_pixel * static_cast<double>(rank) / pixels);
+        int earlier_pixels = 0;  // equally late ones grow in the order of their numbers
+        for (int other = 0; other < pixels; ++other) {
+            if (lateness_of[other] < lateness_of[pixel] ||
+                (lateness_of[other] == lateness_of[pixel] && other < pixel))
+                ++earlier_pixels;
+        }
+        double threshold = tone_of(darkest_pixel * earlier_pixels / pixels);
         cell.entries[pixel] = cell_entry | static_cast<std::uint32_t>(threshold + 0.5);
     }
     cell.entries[0] |= first_cell_entry;

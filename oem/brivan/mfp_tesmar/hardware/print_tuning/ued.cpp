@@ -28,7 +28,7 @@ ued_cfg_t *tuned = &ued_mono_cfg;
 struct ued_array {
     const char *name;
     unsigned first_field;
-    std::int32_t entries;
+    unsigned entries;
 };
 constexpr ued_array threshold_array{"threshold", ued_threshold, ued_levels};
 constexpr ued_array density_array{"density", ued_density, ued_levels};
@@ -46,7 +46,7 @@ void set_entry(tuning_arguments arguments)
     }
     std::int32_t index = arguments.number(0);
     std::int32_t value = arguments.number(1);
-    if (index < 0 || index >= array.entries) {
+    if (index < 0 || static_cast<unsigned>(index) >= array.entries) {
         cmd_printf("Index OUT OF RANGE (%ld)!\n", index);
         return;
     }
@@ -93,21 +93,21 @@ void set_noise(tuning_arguments arguments)
     cmd_printf("ued noise enable %d %ld with value %ld\n", wanted, enable, value);
 }
 
-void dump_array(const char *title, unsigned first_field, unsigned entries, unsigned columns)
+void dump_array(const char *title, const ued_array &array, unsigned columns)
 {
     cmd_printf("%s\n", title);
-    for (unsigned i = 0; i < entries; ++i)
-        cmd_printf("0x%lx%s", tuned->fields[first_field + i], (i + 1) % columns ? " " : "\n");
+    for (unsigned i = 0; i < array.entries; ++i)
+        cmd_printf("0x%lx%s", tuned->fields[array.first_field + i], (i + 1) % columns ? " " : "\n");
 }
 
 void dump(tuning_arguments)
 {
-    dump_array("Threshold", ued_threshold, ued_levels, 5);
-    dump_array("Density", ued_density, ued_levels, 5);
-    dump_array("Size", ued_size, ued_levels, 5);
-    dump_array("Diffusion", ued_diffusion, ued_levels, 5);
-    dump_array("Dweights", ued_dweights, ued_neighbours, 4);
-    dump_array("Weights", ued_weights, ued_neighbours, 4);
+    dump_array("Threshold", threshold_array, 5);
+    dump_array("Density", density_array, 5);
+    dump_array("Size", size_array, 5);
+    dump_array("Diffusion", diffusion_array, 5);
+    dump_array("Dweights", dweights_array, 4);
+    dump_array("Weights", weights_array, 4);
 }
 
 constexpr tuning_option options[] = {

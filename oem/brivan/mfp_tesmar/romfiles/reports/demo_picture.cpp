@@ -30,9 +30,11 @@ double random_at(int position, unsigned seed)
 double crags(double x, unsigned seed)
 {
     double sum = 0;
-    for (double weight = 0.5; weight > 0.005; weight /= 2, x *= 2.1, seed += 100) {
+    for (double weight = 0.5; weight > 0.005; weight /= 2) {
         int cell = static_cast<int>(x);
         sum += weight * std::lerp(random_at(cell, seed), random_at(cell + 1, seed), x - cell);
+        x *= 2.1;
+        seed += 100;
     }
     return sum;
 }
@@ -54,13 +56,15 @@ double sky(double x, double y, double pixel)
 double brightness(double x, double y, double pixel)
 {
     double shade = sky(x, y, pixel);
-    for (unsigned seed = 1; const auto &ridge : ridges) {
+    unsigned seed = 1;
+    for (const auto &ridge : ridges) {
         constexpr int first_peak = 7;  // which of the random peaks stands at the left edge
         double crest =
-            ridge.foot - ridge.height * crags(x * ridge.peaks_per_unit + first_peak, seed++);
+            ridge.foot - ridge.height * crags(x * ridge.peaks_per_unit + first_peak, seed);
         double mist = std::clamp(1 - (ridge.foot - y) / (0.8 * ridge.height), 0.0, 1.0);
         double slope = std::lerp(ridge.crest_brightness, ridge.mist_brightness, mist * mist);
         shade = std::lerp(shade, slope, coverage(y - crest, pixel));
+        ++seed;
     }
     return shade;
 }

@@ -55,7 +55,9 @@ void draw_sheets(picture &logo, int left)
 {
     // Each row lies a third of a dot farther to the right than the one below.
     for (int rise = 0; rise < sheets * sheet_pitch; ++rise) {
-        for (int dot = 0; dot < sheet_width && rise % sheet_pitch < sheet_height; ++dot)
+        if (rise % sheet_pitch >= sheet_height)
+            continue;  // between two sheets
+        for (int dot = 0; dot < sheet_width; ++dot)
             logo.blacken(left + rise / 3 + dot, baseline - 1 - rise);
     }
 }
@@ -65,7 +67,8 @@ void draw_sheets(picture &logo, int left)
 void write_logo(ipage_writer &writer)
 {
     picture logo;
-    draw_sheets(logo, draw_name(logo) - gap_before_name - sheet_width);
+    int name_left = draw_name(logo);
+    draw_sheets(logo, name_left - gap_before_name - sheet_width);
     ipage_put_op(writer, xl_op::SetClipToPage);
     ipage_put_image(writer, corner.x, corner.y,
                     {.color_mapping = xl_direct_pixel,

@@ -76,7 +76,8 @@ std::string font_file(const std::vector<table> &tables)
     std::string directory = words({1, 0, count, 4 * entry_size, 2, (count - 4) * entry_size});
     std::string body;
     for (const table &entry : tables) {
-        std::string padded = entry.data + std::string(-entry.data.size() % 4, '\0');
+        std::string padded = entry.data;
+        padded.resize((padded.size() + 3) / 4 * 4);
         long offset = padded.empty() ? 0 : header_size + count * entry_size + std::ssize(body);
         directory += entry.tag + number(checksum(padded), 4) + number(offset, 4) +
                      number(std::ssize(entry.data), 4);
@@ -111,10 +112,12 @@ std::string simple_glyph(const FT_Outline &outline)
 
     std::string flags, xs, ys;
     FT_Vector last{};
-    for (int i = 0; i < outline.n_points; last = outline.points[i++]) {
+    for (int i = 0; i < outline.n_points; ++i) {
+        const FT_Vector &point = outline.points[i];
         flags += static_cast<char>(outline.tags[i] & FT_CURVE_TAG_ON);
-        xs += words({outline.points[i].x - last.x});
-        ys += words({outline.points[i].y - last.y});
+        xs += words({point.x - last.x});
+        ys += words({point.y - last.y});
+        last = point;
     }
     return glyph + flags + xs + ys;
 }
