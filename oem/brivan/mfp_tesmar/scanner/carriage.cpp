@@ -33,6 +33,7 @@ constexpr std::int32_t before_home = 960;
 // Takes the carriage off the sensor, and back against the stop.
 constexpr std::int32_t off_home = 3840;
 
+constexpr unsigned home_sensor_pin = 1;  // of GPIO_BANK_D
 gpio_handle_t home_sensor;
 
 int home_is_found()
@@ -139,7 +140,7 @@ void carriage_init()
     const std::int8_t feeder = smot_step_create_motor(smot_feeder_config, sheet_is_found);
     DBG_ASSERT(flatbed == smot_flatbed && feeder == smot_feeder);
     scanlog_print2("FB_MOTOR ID = %d\nADF_MOTOR ID = %d\n", flatbed, feeder);
-    const int err = gpio_open(&home_sensor, GPIO_BANK_D, 1, GPIO_DIRECTION_INPUT,
+    const int err = gpio_open(&home_sensor, GPIO_BANK_D, home_sensor_pin, GPIO_DIRECTION_INPUT,
                               GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
     DBG_ASSERT(err == 0);
 }

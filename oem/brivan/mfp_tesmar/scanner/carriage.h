@@ -1,8 +1,8 @@
 // carriage.h: moves the flatbed's carriage, which holds the image sensor, and the feeder's paper.
 //
-// Positions of the carriage are steps from its stop ("home"): 32 for a line of 600 dpi. `motor` is
-// smot_flatbed or smot_feeder, and a speed is a row of its table (smot_step.h). While the
-// scanner works, moves are for the scan task's thread.
+// Positions of the carriage are steps from its stop ("home"). `motor` is smot_flatbed or
+// smot_feeder, and a speed is a row of its table (smot_step.h). While the scanner works, moves are
+// for the scan task's thread.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +10,9 @@
 #include "common/scan/motors/smot_step.h"
 #include "common/scan/support/scan_errors.h"
 
-constexpr std::int32_t steps_per_line = 32;
-constexpr std::int32_t steps_per_hinch = 192;  // for a hundredth of an inch
+// For a line of 600 dpi, and for a hundredth of an inch.
+constexpr std::int32_t steps_per_line = carriage_steps_per_inch / 600;
+constexpr std::int32_t steps_per_hinch = carriage_steps_per_inch / 100;
 
 // The position while nobody knows it. The next move then begins with a search for home.
 constexpr std::int32_t carriage_lost = -1;

@@ -44,13 +44,16 @@ public:
     bool watch()
     {
         const bool has_paper = adf_get_sensor_pip();
-        if (has_paper == had_paper_)
-            return ++periods_ <= (has_paper ? most_paper_periods : most_empty_periods);
+        if (has_paper == had_paper_) {
+            ++periods_;
+            return periods_ <= (has_paper ? most_paper_periods : most_empty_periods);
+        }
         had_paper_ = has_paper;
         periods_ = 0;
         if (!has_paper)
             return true;
-        scanlog_print1("$$$$$$ adf exject paper at page:%d\n", ++sheets_);
+        ++sheets_;
+        scanlog_print1("$$$$$$ adf exject paper at page:%d\n", sheets_);
         return sheets_ <= most_sheets;
     }
 

@@ -20,20 +20,22 @@
 
 namespace {
 
+// Bits of `edges`.
+constexpr std::uint32_t cover_edge = 1, paper_present_edge = 2, paper_in_path_edge = 4;
+constexpr std::uint32_t all_edges = cover_edge | paper_present_edge | paper_in_path_edge;
+
 struct sensor {
-    std::uint32_t code;  // its bit in `edges`
+    std::uint32_t edge;
     gpio_bank_id_t bank;
     unsigned pin;
     unsigned active_level;
     gpio_handle_t handle = nullptr;
     bool reported = false;  // whether it was active at the last report
 };
-sensor cover{.code = 1, .bank = GPIO_BANK_C, .pin = 31, .active_level = 1};
-sensor paper_present{.code = 2, .bank = GPIO_BANK_C, .pin = 30, .active_level = 0};
-sensor paper_in_path{.code = 4, .bank = GPIO_BANK_D, .pin = 6, .active_level = 0};
+sensor cover{.edge = cover_edge, .bank = GPIO_BANK_C, .pin = 31, .active_level = 1};
+sensor paper_present{.edge = paper_present_edge, .bank = GPIO_BANK_C, .pin = 30, .active_level = 0};
+sensor paper_in_path{.edge = paper_in_path_edge, .bank = GPIO_BANK_D, .pin = 6, .active_level = 0};
 sensor *const sensors[] = {&cover, &paper_present, &paper_in_path};
-
-constexpr std::uint32_t all_sensors = 1 | 2 | 4;
 
 constexpr std::uint32_t filter_nsec = 10'000'000;
 constexpr std::uint32_t settle_ticks = 2;
@@ -46,7 +48,7 @@ std::int32_t edge_place;    // of the feeder's motor, when paper_in_path last ch
 
 bool is_active(const sensor &s)
 {
-    unsigned level = !s.active_level;
+    unsigned level = 0;
     gpio_read(s.handle, &level);
     return level == s.active_level;
 }
@@ -69,7 +71,7 @@ void forget_jam()
 void report_paper_in_path()
 {
     if (smech_paper_retraces()) {
-        tx_event_flags_set(edges, paper_in_path.code, TX_OR);  // look again soon
+        tx_event_flags_set(edges, paper_in_path_edge, TX_OR);  // look again soon
     } else if (update(paper_in_path)) {
         edge_place = scan_get_place(smot_feeder);
         scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, paper_in_path.reported);
@@ -116,26 +118,26 @@ void *adfsensor_task(void *)
     for (;;) {
         std::uint32_t changed = 0;
         const tx_status status =
-            tx_event_flags_get(edges, all_sensors, TX_OR_CLEAR, &changed, TX_WAIT_FOREVER);
+            tx_event_flags_get(edges, all_edges, TX_OR_CLEAR, &changed, TX_WAIT_FOREVER);
         DBG_ASSERT(status == TX_SUCCESS);
         mechanics_sleep(settle_ticks);
-        if ((changed & cover.code) != 0)
+        if ((changed & cover_edge) != 0)
             report_cover();
-        if ((changed & paper_present.code) != 0)
+        if ((changed & paper_present_edge) != 0)
             report_paper_present();
-        if ((changed & paper_in_path.code) != 0)
+        if ((changed & paper_in_path_edge) != 0)
             report_paper_in_path();
     }
 }
 
 void adfsensor_isr(gpio_handle_t, unsigned, void *user_data)
 {
-    tx_event_flags_set(edges, static_cast<const sensor *>(user_data)->code, TX_OR);
+    tx_event_flags_set(edges, static_cast<const sensor *>(user_data)->edge, TX_OR);
 }
 
 void look_at_all()
 {
-    tx_event_flags_set(edges, all_sensors, TX_OR);
+    tx_event_flags_set(edges, all_edges, TX_OR);
 }
 
 // While the core sleeps, the pins report no edges: paper may have come or gone meanwhile.

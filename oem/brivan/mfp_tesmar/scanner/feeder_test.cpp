@@ -8,15 +8,23 @@
 
 namespace {
 
-// The rows begin 2.6 inch before the sheet reaches the sensor, and so many end behind it.
+// Enough for a whole sheet: the rows begin 2.6 inch before it reaches the sensor.
 constexpr unsigned rows_300_dpi = 4400, rows_600_dpi = 8800;
 // At 300 dpi, about the row in which the sheet's end leaves the lever.
 constexpr unsigned row_of_end = 3830;
 
+// Starts the power manager, which then obeys requests to sleep.
+void let_printer_sleep()
+{
+    plat_vars_init();
+    pwr_mgr_start();
+    SysInitSetStage4();
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+}
+
 TEST_F(ScanMechanism, tells_what_the_feeders_levers_feel)
 {
-    using event_list = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
-    const auto expect_events = [this](const event_list &expected) {
+    const auto expect_events = [this](const std::vector<feeder_report> &expected) {
         board.scanner().touch_levers();
         board.run_for(500ms);
         EXPECT_EQ(events, expected);
@@ -42,10 +50,7 @@ TEST_F(ScanMechanism, tells_what_the_feeders_levers_feel)
 
 TEST_F(ScanMechanism, finds_paper_that_came_while_the_printer_slept)
 {
-    plat_vars_init();
-    pwr_mgr_start();
-    SysInitSetStage4();
-    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    let_printer_sleep();
     board.run_for(1s);
     ASSERT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
     board.run_for(1s);
@@ -77,11 +82,11 @@ TEST_F(ScanMechanism, sees_no_jam_when_its_path_was_cleared_in_a_pause)
             scanner.touch_levers();
             scanner.close_cover_soon();
         }
-        return std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_COVER}, 0u}) != 0;
+        return std::ranges::count(events, feeder_report{ADF_EVENT_COVER, 0}) != 0;
     };
     scan({.color = true, .source = SCAN_DOC_ADF, .rows = rows_300_dpi, .rows_before_pause = 2000});
     EXPECT_EQ(result, SCANERR_CANCELLED);
-    EXPECT_EQ(std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_PAPER_JAM}, 1u}), 0);
+    EXPECT_EQ(std::ranges::count(events, feeder_report{ADF_EVENT_PAPER_JAM, 1}), 0);
     EXPECT_EQ(adf_get_error_flags(), 0);
 }
 
@@ -222,10 +227,7 @@ TEST_F(ScanMechanism, forgets_a_jam_when_the_sheet_has_gone)
 
 TEST_F(ScanMechanism, wakes_the_printer_to_take_a_sheet_back)
 {
-    plat_vars_init();
-    pwr_mgr_start();
-    SysInitSetStage4();
-    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    let_printer_sleep();
     scanman.g_curr_state = SMSTATE_IDLE;
     machine::scan_mechanism &scanner = board.scanner();
     scanner.document_feeder().set_cover_open(true);
@@ -256,7 +258,7 @@ TEST_P(FeederPages, pass_the_sensor_whole)
     EXPECT_NEAR(last_event_at, 6150, 15);  // 0.82 inch before the end, and 60 ms late
     ASSERT_FALSE(sensor.lines.empty());
     EXPECT_NEAR(sensor.lines.front(), 0, 3);
-    EXPECT_NEAR(sensor.lines.back(), 11 * inch, 4);
+    EXPECT_NEAR(sensor.lines.back(), 11 * lines_per_inch, 4);
     expect_even_rows();
     EXPECT_EQ(board.scanner().document_feeder().sheets_delivered(), 1);
     EXPECT_EQ(board.scanner().carriage_line(), 0);

@@ -25,7 +25,7 @@
 #include "oem/brivan/mfp_tesmar/scanner/carriage.h"
 #include "testing/settings_store.h"
 
-inline constexpr double inch = 600;
+inline constexpr double lines_per_inch = 600;
 
 // Notes where each line comes from, in lines of 600 dpi: from the carriage's stop, or from the top
 // of the sheet in the feeder.
@@ -41,7 +41,7 @@ public:
         if (!in_feeder)
             lines.push_back(scanner_.carriage_line());
         else if (sheet.document != nullptr)
-            lines.push_back(sheet.from_top * inch);
+            lines.push_back(sheet.from_top * lines_per_inch);
         return seen;
     }
     machine::analog_front_end &converter() override { return scanner_.converter(); }
@@ -78,7 +78,14 @@ struct page {
     unsigned rows_before_hold = 0;   // the client asks for a pause between two sheets
     scan_target_type target = SCAN_TARGET_SCAN;
     bool moves = true;  // false: all rows show the same line
+
+    // How many lines of 600 dpi the sensor moves on between two of its own: colour takes three for
+    // each row.
+    double pitch() const { return lines_per_inch / dpi / (color ? 3 : 1); }
 };
+
+// An ADF_EVENT_... and its value.
+using feeder_report = std::pair<std::uint32_t, std::uint32_t>;
 
 enum class mechanism : bool {
     simulated,
@@ -146,7 +153,7 @@ protected:
 
     void run_prepared_page(const scanvar &sv, const page &wanted)
     {
-        constexpr std::uint32_t sensor_bitmask = 1;
+        constexpr std::uint32_t sensor_bitmask = 1u << scanimg_only_sensor;
         scanimg_open(sv.cmode, wanted.dpi, sensor_bitmask);
         scanimg_setup();
         scan_cmdq_setup();
@@ -246,8 +253,8 @@ protected:
     bool was_held = false;
     int pauses = 0;
     double last_event_at = 0;  // the line that was scanned then
-    // What the feeder has reported: events, each with its value.
-    static inline std::vector<std::pair<std::uint32_t, std::uint32_t>> events;
+    // What the feeder has reported.
+    static inline std::vector<feeder_report> events;
 };
 
 class ScanMechanism : public scan_task_test {
@@ -277,7 +284,7 @@ protected:
         const page &wanted = GetParam().wanted;
         const bool has_pause = wanted.rows_before_pause != 0 || wanted.rows_before_hold != 0;
         EXPECT_EQ(pauses, has_pause ? 1 : 0);
-        const double pitch = inch / wanted.dpi / (wanted.color ? 3 : 1);
+        const double pitch = wanted.pitch();
         for (std::size_t i = 1; i < sensor.lines.size(); ++i)
             ASSERT_NEAR(sensor.lines[i] - sensor.lines[i - 1], pitch, 1.1) << i;
         const double length = sensor.lines.back() - sensor.lines.front();

@@ -149,8 +149,8 @@ TEST_P(GlassPages, are_scanned_where_the_document_lies)
     scan(wanted);
     ASSERT_EQ(result, SCANERR_NONE);
     ASSERT_EQ(sensor.lines.size(), wanted.rows * (wanted.color ? 3 : 1));
-    const double pitch = inch / wanted.dpi / (wanted.color ? 3 : 1);
-    EXPECT_NEAR(sensor.lines.front(), glass + wanted.area.y * inch / 100 + pitch, 0.5);
+    EXPECT_NEAR(sensor.lines.front(), glass + wanted.area.y * lines_per_inch / 100 + wanted.pitch(),
+                0.5);
     expect_even_rows();
     EXPECT_EQ(board.scanner().carriage_line(), 0);
 }

@@ -25,6 +25,7 @@ int row_mean(notch_image image, unsigned row)
     return sum / static_cast<int>(row_pixels);
 }
 
+// Rows below the picture count as black, like the mark.
 int column_mean(notch_image image, unsigned column, unsigned first_row)
 {
     int sum = 0;

@@ -21,10 +21,10 @@ class Notch : public board_test, public testing::WithParamInterface<mark_case> {
 // The brightness at a distance from an edge of the mark: within the mark from 0 on, else negative.
 std::uint8_t mix(const mark_case &c, int behind_edge)
 {
+    if (c.blur == 0)
+        return behind_edge >= 0 ? c.black : c.white;
     const int blur = c.blur;
-    const int part = std::clamp(behind_edge, 0, blur);
-    return blur == 0 ? (behind_edge >= 0 ? c.black : c.white)
-                     : c.white + (c.black - c.white) * part / blur;
+    return c.white + (c.black - c.white) * std::clamp(behind_edge, 0, blur) / blur;
 }
 
 std::vector<std::uint8_t> draw(const mark_case &c)

@@ -84,13 +84,12 @@ void set_up_scan(scanvar &sv)
 // Nothing is calibrated yet: fixed light and gain.
 void set_up_sensor()
 {
-    constexpr std::uint32_t sensor = 0;
     constexpr scanimg_percents full = {100, 100, 100};
-    scanimg_set_analog_gain(sensor, {600, 600, 600});
-    scanimg_set_led_duty(sensor, full);
-    scanimg_set_exposure(sensor, full);
+    scanimg_set_analog_gain(scanimg_only_sensor, {600, 600, 600});
+    scanimg_set_led_duty(scanimg_only_sensor, full);
+    scanimg_set_exposure(scanimg_only_sensor, full);
     constexpr scan_triple<bool> only_green = {false, true, false};
-    scanimg_set_led_enable(sensor, only_green);
+    scanimg_set_led_enable(scanimg_only_sensor, only_green);
 }
 
 SCANERR scan_bed()

@@ -37,8 +37,10 @@ SCANERR nothing(scanvar &)
 
 SCANERR cal_targets(scanvar &sv)
 {
-    sv.cmode == SCAN_CMODE_COLOR ? scanvar_set_color_cal_targets(sv)
-                                 : scanvar_set_mono_cal_targets(sv);
+    if (sv.cmode == SCAN_CMODE_COLOR)
+        scanvar_set_color_cal_targets(sv);
+    else
+        scanvar_set_mono_cal_targets(sv);
     return SCANERR_NONE;
 }
 

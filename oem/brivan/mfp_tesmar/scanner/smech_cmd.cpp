@@ -110,14 +110,14 @@ int test_speeds(const std::uint32_t *)
 {
     constexpr std::uint32_t way = 23'929;  // steps, some 1.25 inches
     constexpr std::uint8_t speeds = smot_colour_1200 + 1;
+    constexpr std::uint32_t pause_ticks = 50;
     SCANERR scerr = smech_brivan_move_to_home();
     for (std::uint8_t speed = 0; speed < speeds && scerr == SCANERR_NONE; ++speed) {
         cmd_printf("profile %d\n", speed);
         for (int i = 0; i < 20; ++i) {
-            smot_step_move(smot_flatbed, speed, way, i % 2 == 0 ? smot_forward : smot_reverse,
-                           false, 0);
+            smot_step_move(smot_flatbed, speed, way, i % 2 == 0 ? smot_forward : smot_reverse);
             smech_wait_for_stop(smot_flatbed);
-            if (!cmd_sleep(50))
+            if (!cmd_sleep(pause_ticks))
                 return CMD_ERROR;
         }
         scerr = smech_brivan_move_to_home();

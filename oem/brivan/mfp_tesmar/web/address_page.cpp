@@ -70,14 +70,18 @@ page_list list_of(const char *name, std::span<const Record> table)
     return list;
 }
 
+// The index of the record that a row of list_of() shows.
+std::size_t index_of(const page_row &row)
+{
+    return std::stoul(*http_find(row.variables, "index"));
+}
+
 // All contacts, with a mark at the members.
 void mark_members(page_row &group, page_list contacts)
 {
-    const auto &record =
-        addrbook_get_group_table()[std::stoul(*http_find(group.variables, "index"))];
+    const auto &record = addrbook_get_group_table()[index_of(group)];
     for (page_row &contact : contacts.rows) {
-        auto index = std::stoul(*http_find(contact.variables, "index"));
-        if (addrbook_group_has_member(record, static_cast<std::uint8_t>(index)))
+        if (addrbook_group_has_member(record, static_cast<std::uint8_t>(index_of(contact))))
             contact.variables.push_back({"is_member", "1"});
     }
     group.lists.push_back(std::move(contacts));
@@ -180,36 +184,49 @@ struct address_forms {
         std::optional<http_pairs> form = site_read_form(request);
         if (!form)
             return;
-        if (const char *fault = carry_out(*form))
+        const std::string *index = http_find(*form, "index");
+        if (const char *fault = index ? change_record(*index, *form) : add_record(*form))
             site_show_fault(request, {"", fault});
         else
             site_show_done(request, "saved");
     }
 
 private:
-    // Returns what has gone wrong, or null.
-    const char *carry_out(const http_pairs &form) const
-    {
-        const std::string *wanted = http_find(form, "index");
-        std::uint32_t index = 0;
-        bool is_number = !wanted || str_to_u32(wanted->c_str(), &index) == 0;
-        if (!is_number || index >= table().size() || (wanted && !table()[index].inuse))
-            return "There is no such entry any more.";
+    // These return what has gone wrong, or null.
 
+    const char *add_record(const http_pairs &form) const
+    {
+        Record record{.inuse = 1};
+        if (const char *fault = fill(record, form))
+            return fault;
+        return finish(add(record));
+    }
+
+    const char *change_record(const std::string &index, const http_pairs &form) const
+    {
+        std::uint32_t number = 0;
+        if (str_to_u32(index.c_str(), &number) != 0 || number >= table().size() ||
+            !table()[number].inuse)
+            return "There is no such entry any more.";
+        Record record = table()[number];
         const std::string *version = http_find(form, "version");
-        if (wanted && version && *version != version_of(variables_of(table()[index])))
+        if (version && *version != version_of(variables_of(record)))
             return "Somebody has changed this entry meanwhile. Please look at it again.";
 
-        auto slot = static_cast<std::uint8_t>(index);
-        bool is_deleted = wanted && http_find(form, "delete");
-        Record record = wanted ? table()[index] : Record{.inuse = 1};
-        if (const char *fault = is_deleted ? nullptr : fill(record, form))
+        auto slot = static_cast<std::uint8_t>(number);
+        if (http_find(form, "delete"))
+            return finish(remove(slot));
+        if (const char *fault = fill(record, form))
             return fault;
-        int result = is_deleted ? remove(slot) : wanted ? set(slot, record) : add(record);
+        return finish(set(slot, record));
+    }
+
+    static const char *finish(int result)
+    {
         nvram_flush();  // whoever is told that it is saved may switch the printer off
-        return result == ADDRBOOK_FULL ? "The address book is full."
-               : result < 0            ? "The change could not be stored."
-                                       : nullptr;
+        if (result == ADDRBOOK_FULL)
+            return "The address book is full.";
+        return result < 0 ? "The change could not be stored." : nullptr;
     }
 };
 

@@ -93,10 +93,9 @@ void site_change_password(const site_request &request)
     if (!form)
         return;
     std::string password = value_of(*form, password_name);
-    std::optional<web_fault> fault = web_fault{password_name, "The two passwords differ."};
-    if (password == value_of(*form, "again"))
-        fault = web_save({{password_name, password}});
-    if (fault)
+    if (password != value_of(*form, "again"))
+        return site_show_fault(request, {password_name, "The two passwords differ."});
+    if (std::optional<web_fault> fault = web_save({{password_name, password}}))
         site_show_fault(request, *fault);
     else
         site_show_done(request, "password");

@@ -38,6 +38,11 @@ bool touches(std::span<const web_change> changes, std::span<const oid_t> oids)
     });
 }
 
+std::string current_text(std::string_view name)
+{
+    return web_read(*web_find_value(name)).value_or("");
+}
+
 // What the value will be after the changes.
 std::string text_after(std::span<const web_change> changes, std::string_view name)
 {
@@ -45,29 +50,38 @@ std::string text_after(std::span<const web_change> changes, std::string_view nam
         if (change.value->name == name)
             return change.text;
     }
-    return web_read(*web_find_value(name)).value_or("");
+    return current_text(name);
 }
 
-bool is_manual_after(std::span<const web_change> changes)
+constexpr char method_name[] = "OID_NETWORK_IPV4_CONFIG_METHOD";
+constexpr char address_name[] = "OID_NETWORK_IPV4_ADDRESS";
+
+bool is_manual(const std::string &method)
 {
-    std::string options = text_after(changes, "OID_NETWORK_IPV4_CONFIG_METHOD");
-    return std::atoi(options.c_str()) & NET_IFACE_IPV4_OPTION_MANUAL;
+    return (std::atoi(method.c_str()) & NET_IFACE_IPV4_OPTION_MANUAL) != 0;
 }
 
 // How a browser can name the printer.
 struct printer_names {
-    std::string host = text_after({}, "OID_NETWORK_HOST_NAME");
-    std::string address = text_after({}, "OID_NETWORK_IPV4_ADDRESS");
-    bool is_manual = is_manual_after({});
+    std::string host;
+    std::string address;
+    bool has_manual_address;
 };
+
+printer_names current_names()
+{
+    return {.host = current_text("OID_NETWORK_HOST_NAME"),
+            .address = current_text(address_name),
+            .has_manual_address = is_manual(current_text(method_name))};
+}
 
 // Any other name, such as that of a port forward, stays as it is.
 std::string new_name(const std::string &used, const printer_names &before)
 {
-    printer_names now;
-    if (used == before.address && now.is_manual)
+    const printer_names now = current_names();
+    if (used == before.address && now.has_manual_address)
         return now.address;
-    if (used == before.address && before.is_manual)
+    if (used == before.address && before.has_manual_address)
         return now.host + ".local";  // nobody knows the new address yet
     for (const char *domain : {"", ".local", ".local."}) {
         if (before.host != now.host && str_equal_nocase(used, before.host + domain))
@@ -112,9 +126,8 @@ std::optional<web_fault> web_check_together(std::span<const web_change> changes)
                                                  "cut off. Save this again when it has come."};
     if (!touches(changes, interface_oids))
         return std::nullopt;
-    if (!is_manual_after(changes))
+    if (!is_manual(text_after(changes, method_name)))
         return check_automatic(changes);
-    constexpr char address_name[] = "OID_NETWORK_IPV4_ADDRESS";
     constexpr char mask_name[] = "OID_NETWORK_IPV4_SUBNET_MASK";
     constexpr char gateway_name[] = "OID_NETWORK_IPV4_DEFAULT_GATEWAY";
     auto number = [=](const char *name) {
@@ -150,14 +163,14 @@ void web_after_put_back(std::span<const web_change> changes)
 
 void site_save_network(const site_request &request)
 {
-    printer_names before;
+    const printer_names before = current_names();
     if (site_save_form(request))
         follow_printer(request, before, "saved");
 }
 
 void site_restore_network(const site_request &request)
 {
-    printer_names before;
+    const printer_names before = current_names();
     dbg_printf("network interface variables restore defaults: \n");
     net_iface_var_restore_defaults(net_iface_main_index(), NET_IFACE_VAR_ALL);
     net_service_restore_defaults();

@@ -114,21 +114,29 @@ bool is_get(const request_head &head)
     return head.method == http_get || head.method == http_head;
 }
 
-void refuse_method(http_request_t request, bool may_get, bool may_post)
+const char *allowed_methods(const route &found)
 {
-    const char *allowed = !may_get ? "POST" : may_post ? "GET, HEAD, POST" : "GET, HEAD";
+    if (!found.on_get)
+        return "POST";
+    return found.on_post ? "GET, HEAD, POST" : "GET, HEAD";
+}
+
+void refuse_method(http_request_t request, const char *allowed)
+{
     http_reply_status(request, http_method_not_allowed, {}, {{"Allow", allowed}});
 }
 
 void serve_file(http_request_t request, const request_head &head)
 {
     for (auto [ending, type] : file_types) {
-        auto file = head.path.ends_with(ending) ? web_read_file(config.document_root + head.path)
-                                                : std::nullopt;
-        if (file && is_get(head))
-            return http_reply(request, http_ok, type, *file, {{"Cache-Control", "max-age=600"}});
-        if (file)
-            return refuse_method(request, true, false);
+        if (!head.path.ends_with(ending))
+            continue;
+        std::optional<std::string> file = web_read_file(config.document_root + head.path);
+        if (!file)
+            break;
+        if (!is_get(head))
+            return refuse_method(request, "GET, HEAD");
+        return http_reply(request, http_ok, type, *file, {{"Cache-Control", "max-age=600"}});
     }
     http_reply_status(request, http_not_found);
 }
@@ -146,7 +154,7 @@ void serve(http_request_t handle, std::uint32_t event, void *)
                      : head.method == http_post ? found->on_post
                                                 : nullptr;
     if (!answer)
-        refuse_method(handle, found->on_get != nullptr, found->on_post != nullptr);
+        refuse_method(handle, allowed_methods(*found));
     else if (is_get(head) || http_admit_administrator(handle))
         answer({handle, std::move(head), found->page});
 }

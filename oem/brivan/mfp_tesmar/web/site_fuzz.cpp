@@ -21,22 +21,25 @@ constexpr std::uint32_t memory_slack = 512 * 1024;
 
 std::uint32_t free_at_start;
 
-http_answer send(const std::string &target, const std::string &form)
+http_answer send_over(test_client &client, const std::string &target, const std::string &form)
 {
     static const std::string fields =
         basic_login("admin:secret") + "Content-Type: application/x-www-form-urlencoded\r\n";
+    return form.empty() ? client.get(target) : client.post(target, form, fields);
+}
+
+// Keeps the connection until the server ends it.
+http_answer send(const std::string &target, const std::string &form)
+{
     static test_client *client = nullptr;
-    for (bool is_new : {false, true}) {
-        if (is_new)  // the server has ended the connection, or there was none
-            delete std::exchange(client, new test_client{https_port});
-        if (!client)
-            continue;
-        http_answer answer =
-            form.empty() ? client->get(target) : client->post(target, form, fields);
-        if (answer.status != 0 || is_new)
+    if (client) {
+        http_answer answer = send_over(*client, target, form);
+        if (answer.status != 0)
             return answer;
+        delete client;
     }
-    return {};
+    client = new test_client{https_port};
+    return send_over(*client, target, form);
 }
 
 }  // namespace
