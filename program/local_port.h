@@ -14,7 +14,7 @@ struct local_port {
     const char *name;      // in the file "ports"
     std::uint16_t number;  // or the next one that is free
     unsigned most_clients;
-    // Has a host thread of its own for each client. Whoever connected is closed when it returns.
+    // Runs in a host thread of its own for each client, whose socket is closed when it returns.
     std::function<void(int socket)> serve;
 };
 

@@ -41,14 +41,19 @@ constexpr unsigned console_line = 0;
 
 options chosen;
 
+// When the printer is switched off at the script's end, the output has to find its reader before.
+bool is_last_line_answered()
+{
+    return terminal_input_is_read() && dbg_console_is_idle() &&
+           (chosen.stay_on || terminal_output_is_shown());
+}
+
 // Types a script's lines, each when the one before it is answered. This thread has the least urgent
-// priority: when it runs, the firmware has nothing else to do. When the printer is switched off at
-// the script's end, the output has to find its reader before.
+// priority: when it runs, the firmware has nothing else to do.
 void run_script(std::uintptr_t)
 {
     do {
-        while (!terminal_is_read() || !dbg_console_is_idle() ||
-               (!chosen.stay_on && !terminal_is_shown()))
+        while (!is_last_line_answered())
             tx_thread_sleep(1);
     } while (terminal_send_next_line());
     if (!chosen.stay_on)
@@ -76,7 +81,7 @@ void when_started()
         open_console();
 }
 
-machine::firmware_signs read_firmware()
+machine::firmware_signs signs_of_firmware()
 {
     return {
         .heeds_key = [](std::uint8_t code) { return panel_heeds(static_cast<panel_key>(code)); },
@@ -90,7 +95,7 @@ machine::firmware_signs read_firmware()
     };
 }
 
-void set_up_engine(machine::board &board)
+void set_up_engine_and_scanner(machine::board &board)
 {
     static machine::sheet_files bin{chosen.sheets,
                                     [](const std::string &path) { terminal_show(path + "\n"); }};
@@ -98,7 +103,11 @@ void set_up_engine(machine::board &board)
     board.engine().set_speed(chosen.engine_speed);
     board.engine().set_cartridge_signer(toner_sign_cartridge);
     board.scanner().pace().set_speed(chosen.scanner_speed);
-    board.person().signs = read_firmware();
+}
+
+void set_up_operator(machine::board &board)
+{
+    board.person().signs = signs_of_firmware();
     operator_desk_open(board.person(), chosen.state);
 }
 
@@ -134,10 +143,11 @@ int main(int argc, char **argv)
     open_standard_files();
     chosen = read_options(argc, argv);
     if (chosen.order)
-        return operator_desk_call(chosen.state, *chosen.order);
+        return operator_desk_send_and_print(chosen.state, *chosen.order);
     if (chosen.panel)
         return panel_view_run(chosen.state);
 
+    claim_folders(chosen);
     allow_more_files();
     machine::fit_ram(product_ram_size);
     machine::use_host_entropy();
@@ -164,7 +174,8 @@ int main(int argc, char **argv)
     usbip_server_start(board.usb());
     network_connect(board, chosen);
     wifi_module_fit(board, chosen);
-    set_up_engine(board);
+    set_up_engine_and_scanner(board);
+    set_up_operator(board);
     power_switch_catch_signals();
     service_access_set(chosen.service);
 

@@ -41,13 +41,15 @@ constexpr std::chrono::seconds longest_start{10};
 
 struct {
     std::string state_folder;
-    std::map<std::string_view, std::uint16_t> ports;              // on this computer, by service
-    machine::speed_request &start = *new machine::speed_request;  // used until the program ends
+    std::map<std::string_view, std::uint16_t> ports;  // on this computer, by service
+    // Never destroyed: the board uses it until the program ends.
+    machine::speed_request &fast_start = *new machine::speed_request;
 } network;
 
-void show_that_printer_answers()
+// Called when the printer answers.
+void finish_start()
 {
-    network.start.release();
+    network.fast_start.release();
     ports_file_write(network.state_folder);
 }
 
@@ -77,7 +79,7 @@ void announce()
     add("to add it  sudo lpadmin -p brivan -E -m everywhere -v " + ipp);
     add("to scan    SANE_CONFIG_DIR=" + quote(sane) + " scanimage -o page.png");
     terminal_show(lines);
-    show_that_printer_answers();
+    finish_start();
 }
 
 void forward_ports(machine::local_network &local)
@@ -148,8 +150,8 @@ void network_connect(machine::board &board, const options &chosen)
 {
     using reach = machine::local_network::reach;
     network.state_folder = chosen.state;
-    network.start.hold(start_speed);
-    network.start.release(longest_start);
+    network.fast_start.hold(start_speed);
+    network.fast_start.release(longest_start);
     ports_file_remove(chosen.state);
     std::at_quick_exit([] { ports_file_remove(network.state_folder); });
     if (!chosen.capture.empty())
@@ -173,5 +175,5 @@ void network_connect(machine::board &board, const options &chosen)
 void network_firmware_started()
 {
     if (network.ports.empty())
-        show_that_printer_answers();
+        finish_start();
 }

@@ -96,7 +96,7 @@ auto on_the_board(Function function)
 }
 
 // Returns when the order is over, or the caller has hung up.
-answer ask(const std::string &order, int caller)
+answer carry_out(const std::string &order, int caller)
 {
     answer given = on_the_board([&] { return the_operator->carry_out(order); });
     pollfd hang_up{.fd = caller};
@@ -140,7 +140,7 @@ void serve_caller(int socket)
     std::string order = receive_packet(caller);
     if (order.empty())
         return;
-    answer given = ask(order, caller);
+    answer given = carry_out(order, caller);
     send_packet(caller, (given.result == answer::done ? "0" : "1") + given.text);
 }
 
@@ -175,12 +175,12 @@ void operator_desk_open(machine::printer_operator &person, const std::string &st
                      std::strerror(errno));
 }
 
-answer operator_desk_order(const std::string &order)
+answer operator_desk_carry_out(const std::string &order)
 {
-    return ask(order, no_caller);
+    return carry_out(order, no_caller);
 }
 
-std::optional<answer> operator_desk_ask(const std::string &state_folder, const std::string &order)
+std::optional<answer> operator_desk_send(const std::string &state_folder, const std::string &order)
 {
     descriptor printer{make_socket()};
     std::string reply;
@@ -204,9 +204,9 @@ int operator_desk_explain_silence(const std::string &state_folder)
     return no_printer_status;
 }
 
-int operator_desk_call(const std::string &state_folder, const std::string &order)
+int operator_desk_send_and_print(const std::string &state_folder, const std::string &order)
 {
-    std::optional<answer> given = operator_desk_ask(state_folder, order);
+    std::optional<answer> given = operator_desk_send(state_folder, order);
     if (!given)
         return operator_desk_explain_silence(state_folder);
     bool is_done = given->result == answer::done;

@@ -69,7 +69,7 @@ void make_writable_folder(const std::string &folder, const char *option)
 
 // Keeps the folder's lock until the program ends, however it does. Whoever may read a file can lock
 // it, so this one is the owner's alone.
-void claim_folder(const std::string &folder)
+void lock_folder(const std::string &folder)
 {
     kept_file("lock", [&] {
         std::string path = folder + "/lock";
@@ -165,10 +165,12 @@ options read_options(int argc, char **argv)
         refuse(std::string{"unknown argument "} + argv[optind] + "; try --help");
     if (chosen.sheets.empty())
         chosen.sheets = chosen.state + "/sheets";
-    if (!chosen.order && !chosen.panel) {
-        make_writable_folder(chosen.state, "--state");
-        claim_folder(chosen.state);
-        make_writable_folder(chosen.sheets, "--sheets");
-    }
     return chosen;
+}
+
+void claim_folders(const options &chosen)
+{
+    make_writable_folder(chosen.state, "--state");
+    lock_folder(chosen.state);
+    make_writable_folder(chosen.sheets, "--sheets");
 }

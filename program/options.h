@@ -34,5 +34,8 @@ constexpr int usage_status = 2;
 
 // Ends the program after --help, and with a clear line and this status when something is wrong.
 options read_options(int argc, char **argv);
+// Makes the folders for the state and the sheets if they are missing, and locks the first until the
+// program ends. Ends it in the same way when that fails.
+void claim_folders(const options &chosen);
 // Ends it in the same way, for an option that turns out not to work.
 [[noreturn]] void refuse(const std::string &what);

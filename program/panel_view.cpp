@@ -27,6 +27,8 @@ constexpr struct {
     {"c", "tap copy"},    {"i", "tap id"},        {"b", "tap bill"},  {"s", "tap scan"},
     {"w", "tap wifi"},    {"W", "tap wifi long"}, {"p", "tap power"},
 };
+constexpr char to_upper_left[] = "\033[H";
+constexpr char erase_rest_of_line[] = "\033[K", erase_rest_of_screen[] = "\033[J";
 constexpr char help[] = "arrows up/down   Enter ok   left back   Space start   x stop   m menu\n"
                         "c copy   i id copy   b bill copy   s scan   w wifi (W long)   p power   "
                         "q leave\n";
@@ -58,15 +60,22 @@ private:
 void show(const std::string &picture)
 {
     const bool sleeps = picture.find("sleep") != picture.npos;  // a lit lamp's name
-    std::string screen = "\033[H";
-    for (char each : picture + (sleeps ? "The printer sleeps, and p wakes it.\n" : "\n") + help)
-        screen += each == '\n' ? "\033[K\r\n" : std::string{each};
-    std::fputs((screen + "\033[J").c_str(), stdout);  // no remains of a window that was narrow
+    const std::string text =
+        picture + (sleeps ? "The printer sleeps, and p wakes it.\n" : "\n") + help;
+    std::string screen = to_upper_left;
+    for (char each : text) {
+        if (each == '\n')
+            screen += std::string{erase_rest_of_line} + "\r\n";
+        else
+            screen += each;
+    }
+    screen += erase_rest_of_screen;  // no remains of a window that was narrow
+    std::fputs(screen.c_str(), stdout);
     std::fflush(stdout);
 }
 
-// Whatever was typed within the time: a key, or one that sends several bytes. Nothing at the
-// terminal's end.
+// Waits a moment for a key, and returns the bytes that it sends, or none. Nothing at the terminal's
+// end.
 std::optional<std::string> read_typed()
 {
     pollfd input{.fd = STDIN_FILENO, .events = POLLIN};
@@ -91,7 +100,7 @@ void press(const std::string &state_folder, std::string_view typed)
             keys, [typed](const auto &each) { return typed.starts_with(each.typed); });
         if (key == std::end(keys))
             return;
-        operator_desk_ask(state_folder, key->order);
+        operator_desk_send(state_folder, key->order);
         typed.remove_prefix(key->typed.size());
     }
 }
@@ -113,7 +122,7 @@ int panel_view_run(const std::string &state_folder)
     }
     {
         raw_terminal terminal;
-        while (auto picture = operator_desk_ask(state_folder, "panel braille")) {
+        while (auto picture = operator_desk_send(state_folder, "panel braille")) {
             show(picture->text);
             std::optional<std::string> typed = read_typed();
             if (!typed || wants_to_leave(*typed))

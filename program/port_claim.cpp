@@ -49,22 +49,34 @@ bool hold_at_ipv6(const claimed_port &port, std::vector<int> &sockets)
     auto *itself = reinterpret_cast<sockaddr *>(&address);
     let_share(own, !port.is_udp);
     bool is_taken = bind(own, itself, sizeof address) != 0 && errno == EADDRINUSE;
-    let_share(own, false);
+    let_share(own, false);  // from now on nobody else can listen there
     if (port.is_udp)
         connect(own, itself, sizeof address);
     return !is_taken;
 }
 
-// Returns the sockets at 127.0.0.1 and then those at ::1, or nothing. When printers start together,
-// the one that gets the first port gets the others too.
+// Adds the sockets at 127.0.0.1 and then those at ::1, up to the first port that somebody has.
+bool claim_all(const std::vector<claimed_port> &ports, std::vector<int> &sockets)
+{
+    for (const claimed_port &port : ports) {
+        if (!listen_at_ipv4(port, sockets))
+            return false;
+    }
+    for (const claimed_port &port : ports) {
+        if (!hold_at_ipv6(port, sockets))
+            return false;
+    }
+    return true;
+}
+
+// Returns the sockets of claim_all(), or nothing when a port is taken. When printers start
+// together, the one that gets the first port gets the others too.
 std::vector<int> claim_at(unsigned offset, std::vector<claimed_port> ports)
 {
     std::vector<int> sockets;
     for (claimed_port &port : ports)
         port.number += offset;
-    auto listens = [&](const claimed_port &port) { return listen_at_ipv4(port, sockets); };
-    auto holds = [&](const claimed_port &port) { return hold_at_ipv6(port, sockets); };
-    if (std::ranges::all_of(ports, listens) && std::ranges::all_of(ports, holds))
+    if (claim_all(ports, sockets))
         return sockets;
     int reason = errno;
     std::ranges::for_each(sockets, close);

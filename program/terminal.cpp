@@ -17,7 +17,6 @@
 #include <termios.h>
 #include <thread>
 #include <unistd.h>
-#include <utility>
 
 #include "kits/kernel/outside.h"
 #include "machine/core/core.h"
@@ -151,8 +150,9 @@ void write_held(int patience_ms)
     while (written < terminal.held.size() && output_has_room(patience_ms))
         write_out(terminal.held[written++]);
     terminal.held.erase(0, written);
-    if (terminal.held.empty() || std::exchange(terminal.waits_for_room, true))
+    if (terminal.held.empty() || terminal.waits_for_room)
         return;
+    terminal.waits_for_room = true;
     std::thread{[] {
         output_has_room(-1);
         machine::post([] {
@@ -263,7 +263,7 @@ bool read_order()
     machine::post([] { show_text("\n" + terminal.prompt); });
     // In a thread of its own, since an order may wait for long.
     std::thread{[order = line.substr(1)] {
-        machine::post([text = operator_desk_order(order).text] { terminal_show(text); });
+        machine::post([text = operator_desk_carry_out(order).text] { terminal_show(text); });
     }}.detach();
     return true;
 }
@@ -278,14 +278,16 @@ void pass_keys_on()
                 return;
             continue;
         }
-        if (is_enter(*key) || *key == cancel_key || *key == clear_key)
+        if (is_enter(*key) || *key == cancel_key || *key == clear_key) {
             length = 0;
-        else if (is_delete(*key))
-            length -= length > 0;
-        else if (*key == escape_key)
-            length = longest_piece;  // an arrow may bring back a command
-        else if (std::isprint(static_cast<unsigned char>(*key)))
+        } else if (is_delete(*key)) {
+            if (length > 0)
+                --length;
+        } else if (*key == escape_key) {
+            length = longest_piece;  // an arrow may bring back a command, of at most this length
+        } else if (std::isprint(static_cast<unsigned char>(*key))) {
             ++length;
+        }
         machine::post([text = std::string{*key}] { terminal.line->send(text); });
     }
 }
@@ -302,7 +304,7 @@ void carry_out_script_order(const std::string &line)
 {
     show_text(line);
     std::string text;
-    outside_call([&] { text = operator_desk_order(line.substr(1)).text; });
+    outside_call([&] { text = operator_desk_carry_out(line.substr(1)).text; });
     terminal_show(text);
 }
 
@@ -311,10 +313,12 @@ void carry_out_script_order(const std::string &line)
 bool has_user()
 {
     const pid_t group = getpgrp(), foreground = tcgetpgrp(STDIN_FILENO);
-    // Either the terminal was made for the printer, or the test, or su, gave that a session of its
-    // own. Then the terminal belongs to another session, and can't be taken.
-    if (foreground < 0)
-        return getsid(0) != getpid() || ioctl(STDIN_FILENO, TIOCSCTTY, 0) == 0;
+    if (foreground < 0) {
+        // The printer's session doesn't have this terminal. It can take one that was made for the
+        // printer, but not one that belongs to the session of a test, or of whoever called su.
+        const bool leads_session = getsid(0) == getpid();
+        return !leads_session || ioctl(STDIN_FILENO, TIOCSCTTY, 0) == 0;
+    }
     return group == foreground && (group == getpid() || isatty(STDOUT_FILENO));
 }
 
@@ -383,12 +387,12 @@ bool terminal_send_next_line()
     return true;
 }
 
-bool terminal_is_read()
+bool terminal_input_is_read()
 {
     return terminal.line->unread() == 0;
 }
 
-bool terminal_is_shown()
+bool terminal_output_is_shown()
 {
     terminal.line->finish_sending();
     return terminal.held.empty();

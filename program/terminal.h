@@ -19,9 +19,9 @@ bool terminal_is_script();
 // stays in the file or pipe, so that a script goes on after a reset.
 bool terminal_send_next_line();
 // Whether the firmware has read all that was sent.
-bool terminal_is_read();
+bool terminal_input_is_read();
 // Whether nothing of the output still waits for its reader.
-bool terminal_is_shown();
+bool terminal_output_is_shown();
 
 // Shows the remaining output, and restores the terminal's modes. Waits for a reader who is late,
 // but not for long when the printer is switched off.

@@ -58,10 +58,12 @@ testing::AssertionResult test_board::wait_until(const std::function<bool()> &con
                                                 std::chrono::nanoseconds period)
 {
     using seconds = std::chrono::duration<double>;
-    for (auto begin = machine::now(); !condition(); run_for(period)) {
+    const auto begin = machine::now();
+    while (!condition()) {
         if (auto waited = machine::now() - begin; waited >= limit)
             return testing::AssertionFailure()
                    << "waited " << seconds{waited}.count() << " s of the board's time";
+        run_for(period);
     }
     return testing::AssertionSuccess();
 }

@@ -6,14 +6,14 @@
 #include <zlib.h>
 
 // Returns the data as one gzip member.
-inline std::string gzip(const std::string &data)
+inline std::string gzip(std::string data)
 {
     constexpr int gzip_format = 16;  // zlib wants it added to the window's size
     z_stream stream{};
     deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, MAX_WBITS + gzip_format, MAX_MEM_LEVEL,
                  Z_DEFAULT_STRATEGY);
     std::string packed(deflateBound(&stream, data.size()), '\0');
-    stream.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(data.data()));
+    stream.next_in = reinterpret_cast<Bytef *>(data.data());
     stream.avail_in = static_cast<uInt>(data.size());
     stream.next_out = reinterpret_cast<Bytef *>(packed.data());
     stream.avail_out = static_cast<uInt>(packed.size());

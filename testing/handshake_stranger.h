@@ -10,7 +10,7 @@
 #include "machine/radio/frames.h"
 
 // Places in an EAPOL-Key frame, whose layout is in machine/radio/eapol_key.h.
-constexpr std::size_t handshake_counter_end = 16;  // the replay counter's lowest byte
+constexpr std::size_t handshake_counter_low_byte = 16;
 constexpr std::size_t handshake_nonce = 17;
 constexpr std::size_t handshake_data = 99;
 
@@ -47,9 +47,9 @@ public:
         ++handshake_frames;
         send(heard, [](machine::bytes &) {});
         // Three forgeries that seem newer: with another counter, another nonce, other key data.
-        for (std::size_t place : {handshake_counter_end, handshake_nonce, handshake_data}) {
+        for (std::size_t place : {handshake_counter_low_byte, handshake_nonce, handshake_data}) {
             send(heard, [=](machine::bytes &forged) {
-                ++forged[eapol + handshake_counter_end];
+                ++forged[eapol + handshake_counter_low_byte];
                 if (eapol + place < forged.size())
                     forged[eapol + place] ^= 0x55;
             });
@@ -92,7 +92,8 @@ private:
         for (std::size_t place = 4; place < 8; ++place)
             number |= std::uint64_t{mpdu[iv + place]} << (8 * (place - 2));
         std::uint64_t &last = numbers_[{header->receiver, header->transmitter}];
-        numbers_gone_back += number <= last;
+        if (number <= last)
+            ++numbers_gone_back;
         last = number;
     }
 

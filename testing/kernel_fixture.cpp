@@ -1,4 +1,3 @@
-// kernel_test.cpp: how the fixture starts the kernel. The kernel's own tests are in kits/kernel.
 #include "testing/kernel_fixture.h"
 
 #include "kits/board/cpu.h"

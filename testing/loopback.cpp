@@ -26,7 +26,7 @@ test_socket open_socket(int family, int type, const char *device)
 void start_loopback()
 {
     if (tfStartTreck() != TM_ENOERROR)
-        return;
+        return;  // it runs already
     start_test_thread(
         [] {
             for (;;) {
@@ -140,16 +140,19 @@ std::string test_socket::read(std::size_t count) const
 std::string test_socket::read_through(std::string_view end) const
 {
     std::string data;
-    for (char byte; !data.ends_with(end) && tfRecv(number_, &byte, 1) == 1;)
+    char byte;
+    while (!data.ends_with(end) && tfRecv(number_, &byte, 1) == 1)
         data += byte;
     return data;
 }
 
 std::string test_socket::read_to_end() const
 {
-    std::string data;
-    for (std::string piece; !(piece = read_some()).empty();)
+    std::string data, piece;
+    do {
+        piece = read_some();
         data += piece;
+    } while (!piece.empty());
     return data;
 }
 

@@ -74,12 +74,12 @@ power_test::~power_test()
     std::filesystem::remove_all(folder_);
 }
 
-void power_test::run(const use &action)
+void power_test::run(const board_action &action)
 {
     wait_for_stop(switch_on(folder_, stored_bytes::keep::changes, stops::never, action));
 }
 
-void power_test::run_with_failures(const use &action, const use &check)
+void power_test::run_with_failures(const board_action &action, const board_action &check)
 {
     pid_t process = switch_on(folder_, stored_bytes::keep::changes, stops::at_changes, action);
     unsigned moments = 0;

@@ -23,18 +23,18 @@
 class power_test : public testing::Test {
 protected:
     // What is done with a board. It runs as a kernel thread of priority 16.
-    using use = std::function<void(test_board &board)>;
+    using board_action = std::function<void(test_board &board)>;
 
     power_test();
     ~power_test() override;
 
     // Switches a board on, runs the action, and switches it off.
-    void run(const use &action);
+    void run(const board_action &action);
 
     // The same. In addition the power fails before, within and after each single write and erase
     // during `action`, and each time `check` runs on a board that is switched on afterwards. What a
     // check stores is seen by no other.
-    void run_with_failures(const use &action, const use &check);
+    void run_with_failures(const board_action &action, const board_action &check);
 
 private:
     std::string folder_;

@@ -10,14 +10,20 @@
 #include "common/settings/nvram/nvram.h"
 #include "common/system/platform/platform.h"
 
-// Returns what nvram_init() does.
-inline int start_settings_store()
+// The drivers of the EEPROM and the flash.
+inline void start_memory_drivers()
 {
     gpio_init();
     cdma_init();
     i2cInit();
     eeprom_init();
     InitBootSpiAPI();
+}
+
+// Returns what nvram_init() does.
+inline int start_settings_store()
+{
+    start_memory_drivers();
     return nvram_init();
 }
 

@@ -3,23 +3,17 @@
 #include <sys/mman.h>
 
 #include "common/devices/bootspi/bootspi.h"
-#include "common/devices/cdma/cdma.h"
 #include "common/devices/eeprom/eeprom.h"
-#include "common/devices/gpio/gpio.h"
-#include "common/devices/i2c/i2c.h"
 #include "testing/power_fixture.h"
+#include "testing/settings_store.h"
 
 namespace {
 
 struct memories {
     memories()
     {
-        gpio_init();
-        cdma_init();
-        i2cInit();
-        eeprom_init();
+        start_memory_drivers();
         eeprom_open(MEM_I2C, &eeprom);
-        InitBootSpiAPI();
         bspi_open(MEM_SPI0, &flash);
     }
 
@@ -67,14 +61,14 @@ class Storage : public power_test {};
 TEST_F(Storage, outlives_the_power)
 {
     run([](test_board &) {
-        memories on;
-        eeprom_write(on.eeprom, "kept", 0, 4);
-        bspi_write(on.flash, "too.", 0, 4);
+        memories chips;
+        eeprom_write(chips.eeprom, "kept", 0, 4);
+        bspi_write(chips.flash, "too.", 0, 4);
     });
     run([](test_board &) {
-        memories on;
-        EXPECT_EQ(on.read_eeprom(), "kept");
-        EXPECT_EQ(on.read_flash(), "too.");
+        memories chips;
+        EXPECT_EQ(chips.read_eeprom(), "kept");
+        EXPECT_EQ(chips.read_flash(), "too.");
     });
 }
 
@@ -83,24 +77,24 @@ TEST_F(Storage, is_left_in_every_state_by_power_failures)
     static constexpr std::uint32_t eeprom_place = 12;  // in the later half of a page
     static constexpr std::uint32_t flash_place = 126;  // across the middle of a page
     run([](test_board &) {
-        memories on;
-        eeprom_write(on.eeprom, "old.", eeprom_place, 4);
+        memories chips;
+        eeprom_write(chips.eeprom, "old.", eeprom_place, 4);
     });
     static sightings *seen = make_sightings();
     run_with_failures(
         [](test_board &) {
-            memories on;
-            eeprom_write(on.eeprom, "new!", eeprom_place, 4);
-            bspi_write(on.flash, "page", flash_place, 4);
-            bspi_erase_sector(on.flash, 0);
+            memories chips;
+            eeprom_write(chips.eeprom, "new!", eeprom_place, 4);
+            bspi_write(chips.flash, "page", flash_place, 4);
+            bspi_erase_sector(chips.flash, 0);
         },
         [](test_board &) {
-            memories on;
+            memories chips;
             // Notes the EEPROM's text, or the flash's once the EEPROM has the new one.
             char text[4];
-            eeprom_read(on.eeprom, text, eeprom_place, sizeof text);
+            eeprom_read(chips.eeprom, text, eeprom_place, sizeof text);
             if (std::memcmp(text, "new!", sizeof text) == 0)
-                bspi_read(on.flash, text, flash_place, sizeof text);
+                bspi_read(chips.flash, text, flash_place, sizeof text);
             std::memcpy(seen->texts[seen->count++], text, sizeof text);
         });
     // Each change is seen with only its first half done, only its second half, and whole. Once the

@@ -184,7 +184,10 @@ void test_job::send()
             print_job_pause_for_backs(job);
         send_page(job, pages_[sent]);
     }
-    sent == pages_.size() ? print_job_end(job) : print_job_free(job);
+    if (sent == pages_.size())
+        print_job_end(job);
+    else
+        print_job_free(job);
     mlimiter_stop(print_mlimiter());
     sjm_return_grant(grant);
     is_sent_ = true;

@@ -45,9 +45,12 @@ protected:
     // no_answer.
     machine::usb_result finish(const pending &transfer, std::chrono::nanoseconds limit = 30s)
     {
-        for (auto end = machine::now() + limit, step = 20'000ns; !*transfer && machine::now() < end;
-             step = std::min<std::chrono::nanoseconds>(2 * step, 10ms))
+        const auto end = machine::now() + limit;
+        std::chrono::nanoseconds step = 20us;
+        while (!*transfer && machine::now() < end) {
             board.run_for(step);
+            step = std::min<std::chrono::nanoseconds>(2 * step, 10ms);
+        }
         board.usb().cancel(last_transfer);
         return transfer->value_or(machine::usb_result{status::no_answer});
     }
@@ -56,7 +59,7 @@ protected:
                                 std::uint16_t index = 0, std::uint16_t length = 0)
     {
         auto byte = [](unsigned number) { return static_cast<std::uint8_t>(number); };
-        bool is_in = type & 0x80;
+        bool is_in = type & usb_from_device;
         return finish(start({.endpoint = {0, is_in},
                              .setup = {type, request, byte(value), byte(value >> 8), byte(index),
                                        byte(index >> 8), byte(length), byte(length >> 8)},

@@ -16,7 +16,7 @@ void wifi_test::SetUp()
     wires.attach(board.ethernet());
     printer_test::SetUp();
     if (board.ethernet().has_link()) {
-        ASSERT_TRUE(wait_until([] { return net_iface_sta_ipv4_status() == 0; }));
+        ASSERT_TRUE(wait_for_address());
     }
     board.run_for(100ms);  // services open their sockets
 }
@@ -33,9 +33,9 @@ testing::AssertionResult wifi_test::join(wifi_phone &phone, const std::string &n
     return testing::AssertionFailure() << "outcome " << static_cast<int>(*result);
 }
 
-testing::AssertionResult wifi_test::has_address()
+testing::AssertionResult wifi_test::wait_for_address()
 {
-    return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
+    return wait_until([] { return net_iface_sta_ipv4_status() == 0; });
 }
 
 test_socket wifi_test::connect(const wifi_phone &phone, std::uint16_t port) const

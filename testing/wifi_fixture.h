@@ -47,7 +47,7 @@ protected:
                                                 const std::string &passphrase);
 
     // Waits until the printer has its IPv4 address, at most a minute.
-    [[nodiscard]] testing::AssertionResult has_address();
+    [[nodiscard]] testing::AssertionResult wait_for_address();
 
     // To the printer, wherever it is on the LAN.
     test_socket connect(const wifi_phone &phone, std::uint16_t port) const;

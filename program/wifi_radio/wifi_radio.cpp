@@ -46,6 +46,11 @@ enum attribute : std::uint16_t {
 constexpr std::uint32_t acknowledged = 1 << 2;  // a bit of `flags`
 constexpr std::uint32_t usual_signal = -45;     // in dBm
 
+// What comes before each frame on the printer's port.
+struct air_header {
+    std::uint16_t size, frequency;
+};
+
 // Where an 802.11 frame has its addresses.
 constexpr std::size_t receiver_offset = 4, transmitter_offset = 10, shortest_with_transmitter = 16;
 // The kernel drops shorter frames, such as a dozing station's polls.
@@ -146,7 +151,7 @@ public:
         if (mpdu.size() < transmitter_offset || sent[transmitter].size() != sizeof(mac_address))
             return;
         radios_.insert(mac_at(sent[transmitter], 0));
-        bool is_acknowledged = in_the_air_.contains(mac_at(mpdu, receiver_offset));
+        bool is_acknowledged = air_stations_.contains(mac_at(mpdu, receiver_offset));
         if (sent.contains(cookie))
             message{family_, frame_was_sent}
                 .add(transmitter, sent[transmitter])
@@ -155,10 +160,10 @@ public:
                 .add(transmit_rates, sent[transmit_rates])
                 .add(cookie, sent[cookie])
                 .send_to(netlink_);
-        std::uint16_t head[] = {static_cast<std::uint16_t>(mpdu.size()),
-                                static_cast<std::uint16_t>(number(sent, frequency))};
+        air_header head{.size = static_cast<std::uint16_t>(mpdu.size()),
+                        .frequency = static_cast<std::uint16_t>(number(sent, frequency))};
         bytes outgoing(sizeof head);
-        std::memcpy(outgoing.data(), head, sizeof head);
+        std::memcpy(outgoing.data(), &head, sizeof head);
         outgoing.insert(outgoing.end(), mpdu.begin(), mpdu.end());
         if (write(air_, outgoing.data(), outgoing.size()) < 0)
             give_up("the printer's air");
@@ -168,12 +173,13 @@ public:
     {
         rest_.insert(rest_.end(), arrived.begin(), arrived.end());
         std::size_t used = 0;
-        for (std::uint16_t head[2]; rest_.size() - used >= sizeof head;
-             used += sizeof head + head[0]) {
-            std::memcpy(head, &rest_[used], sizeof head);
-            if (rest_.size() - used < sizeof head + head[0])
+        while (rest_.size() - used >= sizeof(air_header)) {
+            air_header head;
+            std::memcpy(&head, &rest_[used], sizeof head);
+            if (rest_.size() - used < sizeof head + head.size)
                 break;
-            pass_to_radios(byte_view{rest_}.subspan(used + sizeof head, head[0]), head[1]);
+            pass_to_radios(byte_view{rest_}.subspan(used + sizeof head, head.size), head.frequency);
+            used += sizeof head + head.size;
         }
         rest_.erase(rest_.begin(), rest_.begin() + used);
     }
@@ -182,7 +188,7 @@ private:
     void pass_to_radios(byte_view mpdu, std::uint16_t at_frequency)
     {
         if (mpdu.size() >= shortest_with_transmitter)
-            in_the_air_.insert(mac_at(mpdu, transmitter_offset));
+            air_stations_.insert(mac_at(mpdu, transmitter_offset));
         bytes padded{mpdu.begin(), mpdu.end()};
         padded.resize(std::max(padded.size(), shortest_for_radio));
         for (const mac_address &radio : radios_)
@@ -198,8 +204,9 @@ private:
     int netlink_;
     std::uint16_t family_;
     int air_;
-    bytes rest_;                        // a frame of which only the beginning has come
-    std::set<mac_address> in_the_air_;  // have sent there, and acknowledge what is sent to them
+    bytes rest_;  // a frame of which only the beginning has come
+    // Those that have sent in the printer's air. They acknowledge what is sent to them.
+    std::set<mac_address> air_stations_;
     // The kernel's radios that have sent, and its first one, which may listen before it sends.
     std::set<mac_address> radios_{{0x42, 0, 0, 0, 0, 0}};
 };

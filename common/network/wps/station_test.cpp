@@ -16,7 +16,7 @@ TEST_P(WpsStation, joins_at_the_push_of_a_button)
     home.registrar().press_button();
     ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
     EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_WPA_PASSPHRASE), home.passphrase);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 // As while somebody sets up the printer over its cable.
@@ -38,7 +38,7 @@ TEST_P(WpsStation, joins_the_network_of_its_own_band)
     run_command("wifi sta wps start");
     ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
     EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID), home.name);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 TEST_P(WpsStation, joins_with_the_right_pin_only)
@@ -50,7 +50,7 @@ TEST_P(WpsStation, joins_with_the_right_pin_only)
     home.registrar().tell_pin("12345670");
     run_command("wifi sta wps start pin 12345670");
     ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 TEST_P(WpsStation, ends_when_nobody_presses_the_button_or_the_user_cancels)
@@ -125,7 +125,7 @@ TEST_P(WpsStation, leaves_the_network_that_it_is_joining)
         home.registrar().press_button();
         run_command("wifi sta wps start");
         ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
-        EXPECT_TRUE(has_address());
+        EXPECT_TRUE(wait_for_address());
     }
 }
 
@@ -161,25 +161,25 @@ TEST_P(WpsStation, returns_to_its_old_network_after_a_failure)
 {
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     home.registrar().tell_pin("12345670");
     run_command("wifi sta wps start pin 12340000");
     ASSERT_TRUE(ends_with(WPS_STATE_FAILURE));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 TEST_P(WpsStation, comes_back_while_a_guest_may_register)
 {
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     run_command("wifi uap wps start");
     board.run_for(5s);
     home.access_point().stop();
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 60s));
     home.access_point().start(home.settings());
     ASSERT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 130s));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ TEST_P(WifiKey, joins_although_wifi_was_off)
             run_command("wifi scan");
         order("press wifi long");
         home.registrar().press_button();
-        EXPECT_TRUE(has_address()) << scans;
+        EXPECT_TRUE(wait_for_address()) << scans;
         board.run_for(hint_time);
     }
 }
@@ -44,7 +44,7 @@ TEST_P(WifiKey, joins_while_a_refused_passphrase_is_tried_again)
         ASSERT_TRUE(wait_until([=] { return wifi_intf_get_sta_link_status() == link; }, 60s));
     order("press wifi long");
     home.registrar().press_button();
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 // Stands for a search that was begun in the menu, before a job or an error took the display.

@@ -60,7 +60,7 @@ TEST_F(Wifi, takes_over_from_the_cable_and_gives_back)
     board.ethernet().unplug();
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     ASSERT_TRUE(wait_until([] { return wifi_intf_get_sta_status() == WLAN_CONNECTED; }, 30s));
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
 
     board.ethernet().plug();
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 30s));
@@ -69,7 +69,7 @@ TEST_F(Wifi, takes_over_from_the_cable_and_gives_back)
 TEST_F(WifiAlone, answers_over_the_air)
 {
     join_home();
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     wifi_phone phone{board.air(), 3};
     ASSERT_TRUE(join(phone, "home", "home-network"));
     phone.stack.configure("192.168.7.3");
@@ -91,7 +91,7 @@ TEST_F(WifiAlone, follows_what_has_changed_while_it_admitted_a_guest)
         return wait_until([] { return !wlan_sta_is_connected(); }, 30s);
     };
     join_home();
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     EXPECT_TRUE(leaves_after([&] { board.ethernet().plug(); }));
     board.ethernet().unplug();
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
@@ -102,7 +102,7 @@ TEST_F(WifiAlone, follows_what_has_changed_while_it_admitted_a_guest)
 TEST_F(WifiAlone, applies_what_several_have_asked_for_once)
 {
     join_home();
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     unsigned scans = chip.scans;
     for (int i = 0; i < 4; ++i)
         wConfigPostApply(WIFI_INTF_STA);
@@ -115,7 +115,7 @@ TEST_F(WifiAlone, applies_what_several_have_asked_for_once)
 TEST_F(WifiAlone, comes_back_when_the_module_was_pulled_out)
 {
     join_home();
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     for (int round = 0; round < 5; ++round) {
         board.usb_host().unplug();
         ASSERT_TRUE(wait_until([] { return !WlanIsRadioOn(); }));
@@ -129,7 +129,7 @@ TEST_F(WifiAlone, comes_back_when_the_module_was_pulled_out)
 TEST_F(WifiAlone, survives_a_loose_module)
 {
     join_home();
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     constexpr std::uint32_t leeway = 20'000;  // bytes that other work may hold at the end
     std::minstd_rand random{1};
     auto pause = [&] { return std::chrono::milliseconds{random() % 4000}; };

@@ -29,7 +29,7 @@ INSTANTIATE_WITH_EACH_MODULE(TwinNetworks);
 TEST_P(TwinNetworks, dont_keep_the_printer_from_its_own)
 {
     join(home.passphrase);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_FALSE(wifi_sta_get_bad_passphrase());
 
     // The router restarts.

@@ -58,7 +58,7 @@ void erase(machine::stored_bytes &memory)
 class Platform : public power_test {
 protected:
     // Each run is a start of the machine.
-    void run_platform(const use &action)
+    void run_platform(const board_action &action)
     {
         run([&](test_board &board) {
             start_platform();

@@ -491,7 +491,7 @@ TEST_P(WebSiteByWifi, joins_a_network_although_the_wifi_key_was_pressed)
     order("press wifi long");
     ASSERT_TRUE(wait_until(wifi_intf_is_wps_running, 2s));
     post("/wifi.html", "OID_WIFI_INTF_SSID=home&OID_WIFI_INTF_WPA_PASSPHRASE=home-network");
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 TEST_P(WebSiteByWifi, joins_what_a_script_enters_after_the_wifi_key)
@@ -500,7 +500,7 @@ TEST_P(WebSiteByWifi, joins_what_a_script_enters_after_the_wifi_key)
     ASSERT_TRUE(wait_until(wifi_intf_is_wps_running, 2s));
     post("/settings.xml", settings_xml_write({{"OID_WIFI_INTF_SSID", "home"},
                                               {"OID_WIFI_INTF_WPA_PASSPHRASE", "home-network"}}));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 TEST_P(WebSiteByWifi, goes_on_waiting_for_the_button_when_the_station_is_switched_on)

@@ -44,7 +44,7 @@ protected:
     {
         run_command("wifi sta ssid home");
         run_command("wifi sta wpa_passphrase home-network");
-        return has_address();
+        return wait_for_address();
     }
 
     // With WPA2 and the passphrase "printer-network".

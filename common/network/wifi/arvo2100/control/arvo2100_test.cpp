@@ -97,7 +97,7 @@ TEST_F(Arvo2100AtHome, comes_back_after_it_was_thrown_out)
     home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_TRUE(answers());
 }
 
@@ -112,7 +112,7 @@ TEST_F(Arvo2100AtHome, leaves_it_for_a_network_that_it_cannot_join)
 {
     for (const char *command : {"wifi sta security wep", "wifi sta comm_mode adhoc"}) {
         run_command("wifi sta security wpa2");
-        ASSERT_TRUE(has_address());
+        ASSERT_TRUE(wait_for_address());
         run_command(command);
         EXPECT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 30s)) << command;
         EXPECT_NE(wifi_intf_get_sta_link_status(), Link_Connected);
@@ -185,7 +185,7 @@ TEST_F(Arvo2100AtHome, finds_its_network_again_while_the_printer_saves_power)
     EXPECT_FALSE(wlan_sta_is_connected());
     home.access_point().start(home.settings());
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     ASSERT_TRUE(join(*phone, "home", "home-network"));
     EXPECT_TRUE(answers());
 }
@@ -201,7 +201,7 @@ TEST_F(Arvo2100AtHome, survives_damaged_frames_and_messages)
     ASSERT_TRUE(join(*phone, "home", "home-network"));
     hand_over_damaged(heard);
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 90s));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_TRUE(answers());
 }
 

@@ -38,7 +38,7 @@ TEST_P(Arvo2100JoinsWep, and_gets_an_address)
     home.access_point().start(settings);
     set_key("wifi sta", authentication, key);
     run_command("wifi sta ssid home");
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_FALSE(arvo_link_of(arvo_station_link).has_ht);  // 802.11n forbids WEP
 }
 

@@ -48,7 +48,7 @@ class Arvo2100Kinds : public Arvo2100Joins, public testing::WithParamInterface<n
 TEST_P(Arvo2100Kinds, give_an_address)
 {
     join(GetParam().offered, home.passphrase, GetParam().security);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_GE(stranger.handshake_frames, 4u);
     EXPECT_EQ(stranger.numbers_gone_back, 0u);
 }
@@ -116,7 +116,7 @@ TEST_F(Arvo2100Joins, without_installing_a_key_twice)
         return messages_4 > 2;
     };
     join({.type = kind::wpa2}, home.passphrase);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_GT(messages_4, 2u);
     EXPECT_EQ(stranger.numbers_gone_back, 0u);
 }
@@ -142,7 +142,7 @@ TEST_F(Arvo2100Joins, and_follows_new_group_keys)
 {
     rekey_time = 5s;
     join({.type = kind::wpa2}, home.passphrase);
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     board.run_for(30s);
     EXPECT_TRUE(wlan_sta_is_connected());
     EXPECT_EQ(home.access_point().stations().size(), 1u);

@@ -63,7 +63,7 @@ TEST_F(W5j2, comes_back_to_a_network_with_a_wep_key)
     run_command("wifi sta wep_auth_mode shared");
     run_command("wifi sta wep_key 0 abcde");
     run_command("wifi sta ssid home");
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
@@ -77,7 +77,7 @@ TEST_F(W5j2, joins_a_network_that_has_no_wep_key_any_more)
     home.access_point().start(settings);
     run_command("wifi sta wep_key 0 abcde");
     run_command("wifi sta ssid home");
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     settings.security = {};
     home.access_point().start(settings);
     lan.dhcp_messages.clear();
@@ -106,7 +106,7 @@ TEST_F(W5j2, joins_a_network_with_two_access_points)
     farther.start({.name = home.name, .channel = 1, .security = mixed});
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 // The module takes the group's key for one of WEP.
@@ -119,7 +119,7 @@ TEST_F(W5j2, comes_back_to_a_network_with_a_wep_group_key)
     home.access_point().start(settings);
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     EXPECT_FALSE(lan.dhcp_messages.empty());
     home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
@@ -146,7 +146,7 @@ TEST_F(W5j2, is_in_no_network_with_a_wrong_passphrase)
     run_command("net config 192.168.7.50 255.255.255.0 192.168.7.1");
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase other-words");
-    EXPECT_FALSE(has_address());
+    EXPECT_FALSE(wait_for_address());
 }
 
 TEST_F(W5j2, starts_a_module_again_that_hangs)
@@ -263,7 +263,7 @@ protected:
         w5j2_test::SetUp();
         run_command("wifi sta ssid home");
         run_command("wifi sta wpa_passphrase home-network");
-        ASSERT_TRUE(has_address());
+        ASSERT_TRUE(wait_for_address());
         phone.emplace(board.air(), std::uint8_t{3});
         ASSERT_TRUE(join(*phone, "home", "home-network"));
         phone->stack.configure("192.168.7.3");
@@ -285,7 +285,7 @@ TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
     home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_TRUE(answers());
 }
 

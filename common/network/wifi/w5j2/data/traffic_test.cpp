@@ -13,7 +13,7 @@ protected:
         w5j2_test::SetUp();
         run_command("wifi sta ssid home");
         run_command("wifi sta wpa_passphrase home-network");
-        ASSERT_TRUE(has_address());
+        ASSERT_TRUE(wait_for_address());
         computer.emplace("computer", tm_mac_addr{2, 0, 0, 0, 1, 9}, lan.peer_cable());
         computer->configure("192.168.7.9");
     }

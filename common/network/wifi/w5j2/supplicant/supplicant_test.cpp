@@ -311,7 +311,7 @@ class SupplicantKinds : public Supplicant, public testing::WithParamInterface<ne
 TEST_P(SupplicantKinds, give_an_address)
 {
     join(GetParam().offered, home.passphrase);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
     EXPECT_GE(stranger.handshake_frames, 4u);
     EXPECT_EQ(stranger.numbers_gone_back, 0u);
 }
@@ -344,7 +344,7 @@ TEST_F(Supplicant, stays_away_for_a_minute_after_two_forged_frames)
 {
     join({.type = kind::wpa, .pairwise = {cipher_suite::tkip}, .group = cipher_suite::tkip},
          home.passphrase);
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     module.report_forged_frames(1);
     board.run_for(5s);
     EXPECT_TRUE(is_admitted());
@@ -360,7 +360,7 @@ TEST_F(Supplicant, takes_new_group_keys)
 {
     rekey_time = 5s;
     join({.type = kind::wpa2}, home.passphrase);
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(wait_for_address());
     board.run_for(20s);
     EXPECT_TRUE(is_admitted());
     EXPECT_GE(module.keys_installed, 5u);  // the first two, then a new one every 5 s

@@ -19,7 +19,7 @@ TEST_F(w5j2_test, tries_its_pin_where_nobody_seems_to_wait)
     // The access point forgets the PIN after two minutes.
     ASSERT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 119s));
     EXPECT_EQ(wps_get_state(), WPS_STATE_SUCCESS);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(wait_for_address());
 }
 
 TEST_F(w5j2_test, looks_for_two_more_minutes_when_it_is_asked_again)
