@@ -17,13 +17,13 @@
 #include "interpreter/render/display_list/pattern.h"
 #include "interpreter/runtime/memory/allocator_reports.h"
 #include "interpreter/runtime/memory/block_allocator.h"
+#include "interpreter/runtime/memory/trace.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
 
-constexpr std::uint32_t trace_aborts = 0x8000;  // of DBGMEMORY
-constexpr int pcl_caller_flag = 2;              // PDIpageInfo::callerFlag of PCL 5 and PCL XL
+constexpr int pcl_caller_flag = 2;  // PDIpageInfo::callerFlag of PCL 5 and PCL XL
 
 struct {
     std::optional<std::uint8_t> fill_ink;  // while the context's fill is a plain colour
@@ -138,7 +138,7 @@ bool PDI1endDLPage()
 
 void DLabortpage()
 {
-    if (PDIRhasContext(pPDIstate) && (DBGmask(DBGMEMORY) & trace_aborts))
+    if (PDIRhasContext(pPDIstate) && (DBGmask(DBGMEMORY) & MEMORY_TRACE_ABORTS))
         report_abort(*pPDIstate->CurrentDevice.context);
     PDIdropRenderContext(pPDIstate);
     PDI1freeCreatedDLScreens();

@@ -5,6 +5,7 @@
 
 #include "interpreter/render/display_list/page_context.h"
 #include "interpreter/render/display_list/trace.h"
+#include "interpreter/runtime/memory/trace.h"
 
 namespace {
 
@@ -226,7 +227,9 @@ DLresult DLpageContext::reclaimBy(std::uint32_t actions)
                             DLRECLAIM_MONSTERIZE_AND_COMPRESS))
         return reclaimWalk(
             [&](DLpageBand &band) { return DLPageBandGetReclaimPriorityRenderAndCompress(band); },
-            [&](DLpageBand &band) { return DLPageRenderAndCompressBand(band, lossy); });
+            [&](DLpageBand &band) {
+                return DLPageRenderAndCompressBand(band, band.reclaimPriority, lossy);
+            });
     if (actions & DLRECLAIM_COMPRESS_BAND)
         return reclaimWalk(DLBandUncompressedBytes,
                            [&](DLpageBand &band) { return DLPageCompressBand(band); });
