@@ -1,4 +1,4 @@
-// trace.h: the trace levels of the nodes and of the state manager.
+// trace.h: the trace levels of the nodes, the jobs and the state manager.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +7,13 @@
 constexpr std::uint32_t NODE_TRACE_CALLS = 0x10;   // calls of tasks, and lists of all nodes
 constexpr std::uint32_t NODE_TRACE_LIFE = 0x40;    // creation, changes of status, deletion
 constexpr std::uint32_t NODE_TRACE_EVENTS = 0x80;  // what nodes receive and send
+
+// Bits of the trace mask of DBGJOBS.
+constexpr std::uint32_t JOB_TRACE_QUEUE = 0x4;      // the sides that are queued and printed
+constexpr std::uint32_t JOB_TRACE_DETAILS = 0x8;    // channels, drivers and the end of printing
+constexpr std::uint32_t JOB_TRACE_REQUESTS = 0x10;  // names that are given to a request
+constexpr std::uint32_t JOB_TRACE_LIFE = 0x40;      // creation, request, start, end and deletion
+constexpr std::uint32_t JOB_TRACE_KEPT = 0x80;      // permanent jobs, which aren't deleted
 
 // Bits of the trace mask of DBGSTATEMANAGER.
 constexpr std::uint32_t ST_TRACE_STACK = 0x2;      // the stack of the events that wait for nodes
