@@ -67,14 +67,14 @@ bool PCL5InitJob()
         return false;
     }
     HPClearFailure();
-    HPReset(false);
+    HPReset(RESET_SETTINGS);
     return true;
 }
 
 // Temporary fonts, macros and patterns end with the job.
 void PCL5DeinitJob()
 {
-    HPReset(true);
+    HPReset(RESET_FULL);
     HPEndGL2();
 }
 
@@ -94,7 +94,7 @@ int finish(int end)
     if (cancelled || failed)
         PCL_TRACE(CYCLE, "\tOutput the current page...\n ");
     if (end != NODE_EOJ_ABORTED || cancelled || failed)
-        HPEjectMarkedPage(EJECT_PLAIN, true);
+        HPEjectMarkedPage(EJECT_JOB_END);
     if (end == NODE_EOJ_NORMAL && !cancelled)
         return end;
 
@@ -138,13 +138,6 @@ int PCL5Start(STnode *node)
     return PDLserve(node, language);
 }
 
-// There is nothing to tell.
-int PCL5Info(STnode *, int, void *pvalue)
-{
-    DBGassert(pvalue);
-    return 1;
-}
-
 void PCL5PrintUsage()
 {
     BIOSprintf("PCL5e interpreter %s - (G:12), double word alignment:\n", productVersion);
@@ -156,8 +149,8 @@ void PCL5PrintUsage()
 
 int PCL5InstallPipeline()
 {
-    STnodeType *type = nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size,
-                                      NODE_LANGUAGE_PRIORITY);
+    STnodeType *type =
+        nodeTypeCreate("PCL5", PCL5Start, pcl5sniff, stack_size, NODE_LANGUAGE_PRIORITY);
     if (type)
         nodeTypeSetPreempt(type, true);
     return pipelineInstall(type);
