@@ -95,7 +95,7 @@ inline int run(STnode *node)
 // Call it once all modules have started, and before the first job.
 inline void install_page_language()
 {
-    STnodeType *types[] = {nodeTypeCreate("PAGE", page_language::run, page_language::sniff_page),
-                           nullptr};
+    STnodeType *types[] = {
+        nodeTypeCreate("PAGE", page_language::run, nullptr, page_language::sniff_page), nullptr};
     pipelineTypeCreate("PAGE", types);
 }

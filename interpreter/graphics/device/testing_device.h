@@ -167,7 +167,7 @@ inline void install()
 {
     // A node type without flags, with the usual stack size and priority.
     STnodeTask task = [](STnode *node) { return nodeServe(node, answer); };
-    STnodeType *types[] = {nodeTypeCreate("DRAW", task, sniff), nullptr};
+    STnodeType *types[] = {nodeTypeCreate("DRAW", task, nullptr, sniff, 0, 0, 0, 0), nullptr};
     pipelineTypeCreate("DRAW", types);
 }
 

@@ -138,6 +138,13 @@ int PCL5Start(STnode *node)
     return PDLserve(node, language);
 }
 
+// There is nothing to tell.
+int PCL5Info(STnode *, int, void *pvalue)
+{
+    DBGassert(pvalue);
+    return 1;
+}
+
 void PCL5PrintUsage()
 {
     BIOSprintf("PCL5e interpreter %s - (G:12), double word alignment:\n", productVersion);
@@ -149,8 +156,8 @@ void PCL5PrintUsage()
 
 int PCL5InstallPipeline()
 {
-    STnodeType *type =
-        nodeTypeCreate("PCL5", PCL5Start, pcl5sniff, stack_size, NODE_LANGUAGE_PRIORITY);
+    STnodeType *type = nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size,
+                                      NODE_LANGUAGE_PRIORITY);
     if (type)
         nodeTypeSetPreempt(type, true);
     return pipelineInstall(type);

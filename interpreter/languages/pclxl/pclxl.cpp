@@ -84,6 +84,13 @@ int XLStart(STnode *node)
     return PDLserve(node, language);
 }
 
+// There is nothing to tell.
+int answer_query(STnode *, int, void *pvalue)
+{
+    DBGassert(pvalue);
+    return 1;
+}
+
 void XLprintHelp()
 {
     BIOSprintf("PCL/XL interpreter %s:\n", productVersion);
@@ -94,8 +101,8 @@ void XLprintHelp()
 
 int installPCLXL()
 {
-    STnodeType *type =
-        nodeTypeCreate(pipeline_name, XLStart, nullptr, stack_size, NODE_LANGUAGE_PRIORITY);
+    STnodeType *type = nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1,
+                                      stack_size, NODE_LANGUAGE_PRIORITY);
     if (!type)
         return 1;
     nodeTypeSetPreempt(type, true);

@@ -269,6 +269,6 @@ const char *snifferResultName(int result)
 int installsniffer()
 {
     last = {};
-    return pipelineInstall(
-        nodeTypeCreate("SNIFFER", sniffer, nullptr, NODE_USUAL_STACK_SIZE, priority));
+    return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0,
+                                          NODE_USUAL_STACK_SIZE, priority));
 }

@@ -63,7 +63,7 @@ protected:
 
     static void install(const char *name, STnodeTask task, STnodeSniff sniff)
     {
-        EXPECT_EQ(pipelineInstall(nodeTypeCreate(name, task, sniff)), 0);
+        EXPECT_EQ(pipelineInstall(nodeTypeCreate(name, task, nullptr, sniff)), 0);
     }
 };
 

@@ -84,13 +84,12 @@ struct STnodeType {
     STnodeType *next;
     const char *name;   // of its pipeline too; not copied
     STnodeTask task;    // null for nodes that only send events
-    STnodeInfo info;    // never set or called
+    STnodeInfo info;    // never called
     STnodeSniff sniff;  // null when the type takes no part in sniffing
 
-    std::uint32_t typeFlag1;  // these two are never set
-    std::uint32_t typeFlag2;
-
     // Recorded, but without effect: all nodes share one thread.
+    std::uint32_t typeFlag1;
+    std::uint32_t typeFlag2;
     std::uint32_t stackSize;
     std::uint16_t priority;
     int preemptResources;
@@ -129,11 +128,13 @@ struct STnode {
 constexpr std::uint32_t NODE_USUAL_STACK_SIZE = 18000;
 constexpr std::uint16_t NODE_LANGUAGE_PRIORITY = 23;
 
-// Node types. nodeTypeCreate() returns null when memory is lacking. The stack size and the priority
-// are only traced and recorded, since all nodes share one thread; 0 means the usual one.
+// Node types. nodeTypeCreate() returns null when memory is lacking. Its four numbers are recorded
+// only; a stack size or priority of 0 means the usual one.
 int nodeTypePrologue();
-STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeSniff sniff = nullptr,
-                           std::uint32_t stackSize = 0, std::uint16_t priority = 0);
+STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info = nullptr,
+                           STnodeSniff sniff = nullptr, std::uint32_t typeFlag1 = 0,
+                           std::uint32_t typeFlag2 = 0, std::uint32_t stackSize = 0,
+                           std::uint16_t priority = 0);
 int nodeTypeSetPreempt(STnodeType *nodeType, int preemptResources);
 int nodeTypeSetPermanent(STnodeType *nodeType, int permanentResources);
 const STapplicationHooks &nodeTypeGetHooks(const STnode *node);

@@ -22,7 +22,8 @@ int nodeTypePrologue()
     return 0;
 }
 
-STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeSniff sniff,
+STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, STnodeSniff sniff,
+                           std::uint32_t typeFlag1, std::uint32_t typeFlag2,
                            std::uint32_t stackSize, std::uint16_t priority)
 {
     DBGassert(name);
@@ -33,7 +34,10 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeSniff sniff,
         return nullptr;
     nodeType->name = name;
     nodeType->task = task;
+    nodeType->info = info;
     nodeType->sniff = sniff;
+    nodeType->typeFlag1 = typeFlag1;
+    nodeType->typeFlag2 = typeFlag2;
     nodeType->stackSize = stackSize ? stackSize : NODE_USUAL_STACK_SIZE;
     nodeType->priority = priority ? priority : usual_priority;
     listAppend(nodeTypes, nodeType);

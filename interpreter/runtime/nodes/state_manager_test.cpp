@@ -22,7 +22,7 @@ class StateManager : public runtime_test {
 protected:
     static STnodeType *install(const char *name, STnodeTask task)
     {
-        STnodeType *type = nodeTypeCreate(name, task, claim_everything);
+        STnodeType *type = nodeTypeCreate(name, task, nullptr, claim_everything);
         EXPECT_EQ(pipelineInstall(type), 0);
         return type;
     }
