@@ -17,7 +17,8 @@ constexpr std::uint32_t hopeless_gain = 99 * gain_of_one;  // of a pixel that ha
 
 // Of bad pixels side by side, the first three are marked for replacement. Later ones have no good
 // neighbour, and get the table's largest gain, as does every bad pixel less than 50 behind the
-// third. Elsewhere, bad pixels that stand alone or in pairs are all marked.
+// third. Elsewhere, bad pixels that stand alone or in pairs are all marked. In a run that goes on
+// for longer, the rule begins anew there: it marks three more, whose neighbours are bad, too.
 struct cluster_rule {
     static constexpr std::int32_t reach = 50;
     static constexpr int most_marked = 3;

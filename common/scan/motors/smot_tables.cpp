@@ -5,7 +5,7 @@
 
 namespace {
 
-// `before` and `after` the lines of a scan, in units of 32 steps.
+// The steps that a scan takes `before` and `after` its lines, in units of 32.
 constexpr struct {
     std::uint32_t dpi;
     scan_cmode colour_mode;
