@@ -23,7 +23,6 @@
 namespace {
 
 // Begins the log lines about the part of the table that a scan needs.
-constexpr char window_log[] = "init_pdlut_using_cached";
 
 bool cal_too_many_bad_pixels;
 bool cisx_started;
@@ -71,12 +70,12 @@ void print_window(const scanvar &sv, const cal_cache_entry &entry)
     if (debug <= 1)
         return;
     const scan_rectangle &inches = sv.user_area_hinch, &pixels = sv.scan_area_pixels;
-    scanlog_print1("%s cached orig=%p cur=%p width=%d\n", window_log, entry.prnudsnu_lut,
+    scanlog_print1("init_pdlut_using_cached cached orig=%p cur=%p width=%d\n", entry.prnudsnu_lut,
                    entry.cur_prnudsnu_lut, entry.pixels);
-    scanlog_print1("%s hinch x=%ld y=%ld width=%ld height=%ld\n", window_log, inches.x, inches.y,
-                   inches.width, inches.height);
-    scanlog_print1("%s pixel x=%ld y=%ld width=%ld height=%ld\n", window_log, pixels.x, pixels.y,
-                   pixels.width, pixels.height);
+    scanlog_print1("init_pdlut_using_cached hinch x=%ld y=%ld width=%ld height=%ld\n", inches.x,
+                   inches.y, inches.width, inches.height);
+    scanlog_print1("init_pdlut_using_cached pixel x=%ld y=%ld width=%ld height=%ld\n", pixels.x,
+                   pixels.y, pixels.width, pixels.height);
 }
 
 // Copies the scan's window out of the table of whole lines. Returns the copy's size.
@@ -85,8 +84,8 @@ std::uint32_t cut_table(const scanvar &sv, const cal_cache_entry &entry)
     sensor_margins margins;
     const SCANERR scerr = scansen_get_margins(sv.hw_dpi_horiz, margins);
     DBG_ASSERT_TEXT("retcode==0", scerr == SCANERR_NONE);
-    scanlog_print2("%s sensor margins left=%ld active=%ld right=%ld\n", window_log, margins.left,
-                   margins.active, margins.right);
+    scanlog_print2("init_pdlut_using_cached sensor margins left=%ld active=%ld right=%ld\n",
+                   margins.left, margins.active, margins.right);
     print_window(sv, entry);
     const scan_rectangle area = scanvar_get_pixel_area(sv);
     const auto last = static_cast<std::int32_t>(entry.pixels) - 1;
@@ -108,7 +107,7 @@ const std::uint8_t *place_table(std::uint8_t *table, std::uint32_t bytes)
 {
     auto fast =
         static_cast<std::uint8_t *>(scanmem_fast_alloc(SCANMEM_SHADING, bytes, fast_instance));
-    scanlog_print2("%s using numbytes=%d of %s memory\n", window_log, bytes,
+    scanlog_print2("init_pdlut_using_cached using numbytes=%d of %s memory\n", bytes,
                    fast ? "fast" : "regular");
     if (fast) {
         std::copy_n(table, bytes, fast);
@@ -171,8 +170,7 @@ void cal_cisx_stop()
 SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
                             std::uint8_t cal_mode, std::uint32_t)
 {
-    static constexpr char who[] = "cal_load_from_cache";
-    scanlog_print2("%s dpi=%ld cmode=%d\n", who, dpi, cmode);
+    scanlog_print2("%s dpi=%ld cmode=%d\n", __func__, dpi, cmode);
     if (scan_get_debug_flags() & SCAN_CONFIG_NOCAL) {
         scanlog_print2("nocal is set so not loading cached cal\n");
         return SCANERR_NONE;
@@ -183,7 +181,7 @@ SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
     }
     cal_cache_entry *entry = cal_cache_lookup(dpi, cmode);
     if (!entry || !entry->valid) {
-        scanlog_print1("%s cannot use uninitialied cached entry=%d\n", who, dpi);
+        scanlog_print1("%s cannot use uninitialied cached entry=%d\n", __func__, dpi);
         return SCANERR_NO_ENTRY;
     }
     cal_cache_apply(*entry);
@@ -200,18 +198,17 @@ SCANERR cal_cisx_start(const scanvar &sv)
 
 SCANERR prnudsnu_sanity_check(scan_cmode cmode)
 {
-    static constexpr char who[] = "prnudsnu_sanity_check";
     if (pic_prnudsnu_get_bypass_all() || pic_prnudsnu_get_bypass_prnu() || pic_marg_get_bypass())
         return SCANERR_NONE;
     const std::uint32_t pixels = pic_marg_get_right() - pic_marg_get_left() + 1;
     const std::uint32_t bits = pic_wdma_get_bitpack_mode() == pic_wdma_16_bits ? 16 : 8;
     const std::uint32_t bytes = pixels * bits / 8;
-    scanlog_print2("%s pic wdma bpp=%d\n", who, bits);
-    scanlog_print2("%s pic ppr=%ld bpr=%ld\n", who, pixels, bytes);
+    scanlog_print2("%s pic wdma bpp=%d\n", __func__, bits);
+    scanlog_print2("%s pic ppr=%ld bpr=%ld\n", __func__, pixels, bytes);
     DBG_ASSERT_TEXT("pic_bytes_per_row % ICE_DMA_BYTE_ALIGN == 0", ICE_DMA_IS_ALIGNED(bytes));
     const std::uint32_t length = pic_prnudsnu_dma_get_length();
     const std::uint32_t entries = length / lut_bytes_per_pixel;
-    scanlog_print2("%s pdxfer pixels=%ld bytes=%ld\n", who, entries, length);
+    scanlog_print2("%s pdxfer pixels=%ld bytes=%ld\n", __func__, entries, length);
     if (cmode == SCAN_CMODE_MONO)
         DBG_ASSERT_TEXT("pic_prnudsnu_xfer_pixels==pic_pixels_per_row", entries == pixels);
     else
@@ -249,7 +246,7 @@ void cal_pic_bypass_all()
 
 void cal_done()
 {
-    scanlog_print2("%s\n", "cal_done");
+    scanlog_print2("%s\n", __func__);
     pic_setup_for_scan();
     cal_pic_bypass_all();
     pic_bdr_set_bypass(true);

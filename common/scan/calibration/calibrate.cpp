@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr char who[] = "processCalibrationCase";
-
 // Light, gains and offsets are measured at the start, and serve every scan.
 struct {
     scan_triple<std::int32_t> offset;
@@ -31,7 +29,7 @@ struct {
 cal_error report(const char *step, cal_error calerr)
 {
     if (calerr != CALERR_NONE)
-        scanlog_print1("%s %s failed with calerr=%d\n", who, step, calerr);
+        scanlog_print1("processCalibrationCase %s failed with calerr=%d\n", step, calerr);
     return calerr;
 }
 
@@ -50,7 +48,7 @@ cal_error cal_dummy_scan()
     const cal_error calerr = cal_run_pass("cal_dummy_scan", SCAN_TARGET_CAL_STILL, set_dim,
                                           [](const cal_rows &) { return CALERR_NONE; });
     if (calerr != CALERR_NONE)
-        scanlog_print1("%s cal_dummy_scan failed, err=%d\n", who, calerr);
+        scanlog_print1("processCalibrationCase cal_dummy_scan failed, err=%d\n", calerr);
     return calerr;
 }
 
@@ -90,7 +88,7 @@ cal_error calibrate_analog(calibration_case &cal)
 
 cal_error calibrate_shading(calibration_case &cal, cal_cache_entry &entry)
 {
-    scanlog_print2("%s shading start,systime=%ld\n", who, tx_time_get());
+    scanlog_print2("processCalibrationCase shading start,systime=%ld\n", tx_time_get());
     cal.offset = cal_saved_analog.offset;
     cal.gain = cal_saved_analog.gain;
     cal.pwm = cal_saved_analog.pwm;
@@ -114,7 +112,7 @@ cal_error processCalibrationCase(calibration_case &cal, cal_cache_entry &entry, 
     cal_send_values({{cal_tag_bits, 16}, {cal_tag_rows, cal_get_max_lines_avg(cal.hres)}});
     cal_error calerr = cal_cache_allocate(entry, cal.pixels_to_scan);
     if (calerr != CALERR_NONE) {
-        scanlog_print1("%s cal_setup failed\n", who);
+        scanlog_print1("%s cal_setup failed\n", __func__);
         return calerr;
     }
     if (do_analog)
@@ -144,7 +142,7 @@ SCANERR cal_map_error(cal_error calerr)
 bool do_cal(bool forceCalOn, const cal_cache_entry &entry)
 {
     if (forceCalOn) {
-        scanlog_print2("%s=true: calibration case forceCalOn\n", "do_cal");
+        scanlog_print2("%s=true: calibration case forceCalOn\n", __func__);
         return true;
     }
     return cal_cache_is_stale(entry);
@@ -176,7 +174,7 @@ SCANERR calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cm
 {
     constexpr std::uint32_t only_sensor = 1u << scanimg_only_sensor;
     if (!scancap_has_dpi(SCAN_DOC_FLATBED, dpi)) {
-        scanlog_print1("%s unsupported sensor dpi=%d\n", "calibrate", dpi);
+        scanlog_print1("%s unsupported sensor dpi=%d\n", __func__, dpi);
         return SCANERR_INVALID_PARAM;
     }
     DBG_ASSERT_TEXT("scanType==SCAN_CMODE_MONO||scanType==SCAN_CMODE_COLOR",

@@ -13,7 +13,7 @@ void check_mask(const stripdma &sd, std::uint32_t new_mask)
     DBG_ASSERT(new_mask);
     if ((new_mask & sd.strip_complete_mask) == new_mask)
         return;
-    scanlog_print1("%s %s read=0x%04x write=0x%04x\n", "stripdma_try_push", sd.name, new_mask >> 16,
+    scanlog_print1("stripdma_try_push %s read=0x%04x write=0x%04x\n", sd.name, new_mask >> 16,
                    new_mask & write_bits);
     stripdma_dump(sd);
     DBG_ASSERT_TEXT_VALUE("(new_mask & stripdma->strip_complete_mask) == new_mask", false,

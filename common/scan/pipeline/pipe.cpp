@@ -25,7 +25,6 @@ pipe_state scanpipe;
 
 namespace {
 
-constexpr char who[] = "pipe_start";
 constexpr std::uint32_t rows_per_buffer_without_pie = 15;
 
 ATLISTENTRY held_buffers;
@@ -226,15 +225,15 @@ int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer)
         return 0;
     // It lets one go when it has more rows than these, and keeps the last one of the page.
     const std::uint32_t buffers = pipe_cutter_reserve_rows / rows_per_buffer + 2;
-    scanlog_print2("%s pipecutter requires rows=%d so increase buffers of rows=%d by buffers=%d\n",
-                   "calc_extra_buffers_for_pipecut", pipe_cutter_reserve_rows, rows_per_buffer,
-                   buffers);
+    scanlog_print2("calc_extra_buffers_for_pipecut pipecutter requires rows=%d so increase buffers "
+                   "of rows=%d by buffers=%d\n",
+                   pipe_cutter_reserve_rows, rows_per_buffer, buffers);
     return static_cast<int>(buffers);
 }
 
 SCANERR pipe_onetime_init()
 {
-    scanlog_print2("%s\n", "pipe_onetime_init");
+    scanlog_print2("%s\n", __func__);
     pie_rdma_onetime_init();
     pie_wdma_onetime_init();
     piems_rdma_init();
@@ -254,7 +253,7 @@ SCANERR pipe_onetime_init()
 
 SCANERR pipe_start(std::uint32_t pixels_per_row, const pipe_rows &rows, std::uint32_t flags)
 {
-    scanlog_print2("%s ppr=%d ser=%d per=%d flags=0x%x\n", who, pixels_per_row, rows.scanner,
+    scanlog_print2("%s ppr=%d ser=%d per=%d flags=0x%x\n", __func__, pixels_per_row, rows.scanner,
                    rows.pie, flags);
     reset_state(rows, flags);
     pic_interrupt_disable();

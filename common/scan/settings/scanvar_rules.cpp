@@ -177,7 +177,7 @@ bool scanvar_is_fit(const scanvar *sv)
         return false;
     for (const rule &rule : rules) {
         if (!rule.holds(*sv)) {
-            scanlog_print1("%s %s\n", "scanvar_is_fit", rule.text);
+            scanlog_print1("%s %s\n", __func__, rule.text);
             return false;
         }
     }
@@ -189,6 +189,6 @@ scanvar *scanvar_sanity(scanvar *sv)
     DBG_ASSERT(sv);
     for (const rule &rule : rules)
         DBG_ASSERT_TEXT(rule.text, rule.holds(*sv));
-    scanlog_print2("%s %p %d\n", "scanvar_sanity", sv, sv->id);
+    scanlog_print2("%s %p %d\n", __func__, sv, sv->id);
     return sv;
 }

@@ -66,7 +66,7 @@ SCANERR check_scale(const scan_job_settings_t &settings)
 template <typename... Values>
 SCANERR refuse(const char *format, Values... values)
 {
-    scanlog_print1(format, "VerifySettings", static_cast<long>(values)...);
+    scanlog_print1(format, static_cast<long>(values)...);
     return SCANERR_INVALID_PARAM;
 }
 
@@ -155,20 +155,20 @@ scan_job_settings_t scanapp_default_settings()
 SCANERR VerifySettings(const scan_job_settings_t &settings)
 {
     if (settings.bits_per_pixel != 8 && settings.bits_per_pixel != 16)
-        return refuse("%s bad BPP=%ld\n", settings.bits_per_pixel);
+        return refuse("VerifySettings bad BPP=%ld\n", settings.bits_per_pixel);
     if (!is_within(settings.scan_type, scan_wire_mono, scan_wire_unknown_type))
-        return refuse("%s bad scantype=%ld\n", settings.scan_type);
+        return refuse("VerifySettings bad scantype=%ld\n", settings.scan_type);
     if (!has_good_data_type(settings))
-        return refuse("%s bad data_type=%ld\n", settings.data_type);
+        return refuse("VerifySettings bad data_type=%ld\n", settings.data_type);
     if (!is_within(settings.gamma, 10, 100))
-        return refuse("%s bad gamma=%ld\n", settings.gamma);
+        return refuse("VerifySettings bad gamma=%ld\n", settings.gamma);
     if (!has_good_resolution(settings))
-        return refuse("%s bad resolution=%ld\n", settings.resolution);
+        return refuse("VerifySettings bad resolution=%ld\n", settings.resolution);
     if (SCANERR scerr = check_scale(settings); scerr != SCANERR_NONE)
         return scerr;
     const auto &[top, left, bottom, right] = settings.window;
     if (!has_good_window(settings))
-        return refuse("%s bad area=%ld,%ld,%ld,%ld\n", top, left, bottom, right);
+        return refuse("VerifySettings bad area=%ld,%ld,%ld,%ld\n", top, left, bottom, right);
     return SCANERR_NONE;
 }
 

@@ -21,7 +21,7 @@ SCANERR setup_input(scan_cmode cmode)
 {
     std::uint32_t planes = cmode == SCAN_CMODE_COLOR ? 3 : 1;
     std::uint32_t bytes_per_row = 4 * pixels_per_row;
-    scanlog_print2("%s icetest bytes_per_row=%d\n", "pictest_setup_icetest_dma", bytes_per_row);
+    scanlog_print2("pictest_setup_icetest_dma icetest bytes_per_row=%d\n", bytes_per_row);
     int icebufs_allocated = icetest_idma_open(buffers, rows * planes, bytes_per_row);
     DBG_ASSERT_VALUE(icebufs_allocated == buffers, icebufs_allocated);
     return test_rows_fill_input(rows * planes, rows_per_buffer * planes, pixels_per_row,
