@@ -44,7 +44,7 @@ SCANERR scanlib_run_from_icefile(scanvar &sv, std::uint32_t flags)
     cal_cisx_start(sv);
     SCANERR scerr = pipe_start(static_cast<std::uint32_t>(area.width), rows, PIPE_FLAG_NO_CMDQ);
     if (scerr == SCANERR_NONE) {
-        pic_adcnorm_set_test_input(false);  // the pixels come through the test input block
+        pic_adcnorm_set_test_input(false);  // the icetest block stands in for the sensor
         pic_wdma_start_all();
         scerr = pipe_wait();
     } else {

@@ -37,7 +37,8 @@ struct line_command {
 // Commands that the scan interface holds at a time: one that runs, and the next.
 constexpr unsigned commands_at_a_time = 2;
 
-// Shared with the interrupt handler. The scan task changes it with the scan interrupt off.
+// Shared with the interrupt handler. The scan task changes it with the scan interrupt off,
+// or while no command runs.
 struct {
     cmdq_state_t state = CMDQ_STATE_IDLE;
     std::uint8_t pause_causes = 0;
@@ -349,7 +350,6 @@ void scan_cmdq_resume(scan_pause_cause cause)
     scan_cmdq.pause_causes &= ~cause;
     if (scan_cmdq.pause_causes != 0)
         return;
-    // Meanwhile the client empties more buffers, so the motor stops less often.
     constexpr std::uint32_t rest_seconds = 2;
     scos_sleep(rest_seconds);
     scan_cmdq_launch();

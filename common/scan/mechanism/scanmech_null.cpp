@@ -24,7 +24,7 @@ void let_lines_run_freely()
 }
 
 // For stops and pauses: nothing moves.
-void stop(scan_mech &)
+void report_ready(scan_mech &)
 {
     smech_set_mech_status(SCAN_MECH_READY);
 }
@@ -82,9 +82,9 @@ void smech_null_init(scan_mech &mech)
         .page_prepare = page_prepare,
         .run = run,
         .page_done = page_done,
-        .blocking_stop = stop,
-        .resume = stop,
-        .start_pause = stop,
+        .blocking_stop = report_ready,
+        .resume = report_ready,
+        .start_pause = report_ready,
     };
     let_lines_run_freely();
     scanmech_register(mech);

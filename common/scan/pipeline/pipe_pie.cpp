@@ -103,7 +103,8 @@ std::uint32_t get_rows_per_buffer(const scanvar &sv, std::int32_t strip_rows)
 std::uint32_t get_least_rows(const pie_strip &strip, const pie_scale &scale, int mode,
                              std::uint32_t rows_per_buffer)
 {
-    constexpr int strips = 100;  // their heights repeat
+    // A lower strip that comes more rarely doesn't matter: the stage has spare buffers.
+    constexpr int strips = 100;
     pie_strip_predictor predictor;
     pie_strip_predictor_init(&predictor, strip.xy_in, scale.y_numer, scale.y_denom, scale.y_scale,
                              mode);

@@ -170,7 +170,7 @@ pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
 {
     auto *buffer = static_cast<icebuf *>(message.param3);
     icebuf_sanity(buffer);
-    const bool last = message.param2 == 1;
+    const bool last = ice_dma_is_last(message);
     const std::uint8_t channel = buffer->channel;
     pipe_stage_state &state = scanpipe.stages[from.stage];
     scanpipe.last_unblocked = tx_time_get();

@@ -72,7 +72,8 @@ SCANERR refuse(const char *format, Values... values)
 
 // --- the window
 
-// Corrections that were measured with the hosts' programs.
+// Moves the area on the glass, in hundredths of an inch. The distances were measured with the
+// hosts' programs: with wrong ones, a page is shifted against what the user has chosen there.
 void adjust_on_flatbed(scan_rectangle &area, const scan_job_settings_t &settings)
 {
     if (settings.RemoteScan) {
@@ -126,7 +127,8 @@ constexpr struct {
 
 SCANERR choose_format(scanvar &sv, const scan_job_settings_t &settings)
 {
-    // The host doesn't see the rows that become a JPEG file, and the compressor takes only these.
+    // Mono has one format, whatever the host asks for. The rows of a remote scan become a JPEG
+    // file, and the compressor takes only these two.
     const bool is_mono = settings.scan_type == scan_wire_mono;
     if (is_mono || settings.RemoteScan) {
         scanvar_set_pieout(sv, is_mono ? PIE_PIXEL_MONO : PIE_PIXEL_RGB);

@@ -117,6 +117,8 @@ SCANERR run_pass()
         scerr = scan_bed();
     else
         scanlog_print1("smech_notch_find: smech prepare failed with scerr=%d\n", scerr);
+    // The carriage isn't moved beforehand, so only a cancel can fail the prepare; the page ends
+    // then, too.
     scanmech_done(scerr == SCANERR_NONE ? scanmech_page_complete : scanmech_page_failed);
     return scerr;
 }
