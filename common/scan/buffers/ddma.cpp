@@ -95,8 +95,7 @@ SCANERR ddma_descriptor_list_alloc(ddma_descriptor_list &desc_list, const char *
     auto list =
         static_cast<ddma_descriptor *>(allocate(static_cast<std::uint32_t>(num_descriptors)));
     if (!list) {
-        scanlog_print1("%s out of memory allocing descriptor list %s\n",
-                       "ddma_descriptor_list_alloc", name);
+        scanlog_print1("%s out of memory allocing descriptor list %s\n", __func__, name);
         return SCANERR_OUT_OF_MEMORY;
     }
     desc_list = {.num_descriptors = num_descriptors, .list = list, .list_dma = bus_address(list)};
@@ -156,14 +155,14 @@ void dump_ring(const ddma_descriptor *head, std::int32_t num_descriptors)
 
 void ddma_descriptor_list_dump(const ddma_descriptor_list &desc_list)
 {
-    scanlog_print1("%s name=\"%s\" head=%p count=%d\n", "ddma_descriptor_list_dump", desc_list.name,
-                   desc_list.list, desc_list.num_descriptors);
+    scanlog_print1("%s name=\"%s\" head=%p count=%d\n", __func__, desc_list.name, desc_list.list,
+                   desc_list.num_descriptors);
     dump_ring(desc_list.list, desc_list.num_descriptors);
 }
 
 void ddma_desc_chain_dump(const ddma_descriptor *head, std::int32_t num_descriptors)
 {
-    scanlog_print1("%s head=%p\n", "ddma_desc_chain_dump", head);
+    scanlog_print1("%s head=%p\n", __func__, head);
     dump_ring(head, num_descriptors);
 }
 
@@ -249,8 +248,8 @@ void ddma_channel_sanity(const char *name, int line, const ddma_channel &dch)
 
 void ddma_channel_dump(const ddma_channel &dch)
 {
-    scanlog_print1("%s ch=%d name=\"%s\" head=%p tail=%p num_running=%d\n", "ddma_channel_dump",
-                   dch.channel, dch.name, dch.head_desc, dch.tail_desc, dch.num_running);
+    scanlog_print1("%s ch=%d name=\"%s\" head=%p tail=%p num_running=%d\n", __func__, dch.channel,
+                   dch.name, dch.head_desc, dch.tail_desc, dch.num_running);
 }
 
 void ddma_channel_data_dump(const char *name, int line, const ddma_channel &dch,

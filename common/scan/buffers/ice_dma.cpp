@@ -251,9 +251,8 @@ void ice_dma_add_empty(ice_dma_mm &mm, std::uint8_t channel, icebuf *&caller_buf
 int ice_dma_setup_buffers(ice_dma_mm &mm, std::uint8_t channel, int buffers, std::uint32_t rows,
                           std::uint32_t bytes_per_row)
 {
-    static constexpr char who[] = "ice_dma_setup_buffers";
     std::uint32_t size = rows * bytes_per_row;
-    scanlog_print2("%s %s channel=%d buffers=%d rows=%d bpr=%d total_bytes=%d\n", who, mm.name,
+    scanlog_print2("%s %s channel=%d buffers=%d rows=%d bpr=%d total_bytes=%d\n", __func__, mm.name,
                    channel, buffers, rows, bytes_per_row,
                    static_cast<std::uint32_t>(buffers) * size);
     DBG_ASSERT_TEXT_VALUE("(bytes_per_row & ~ICE_DMA_BYTE_ALIGN_MASK)==0",
@@ -261,11 +260,12 @@ int ice_dma_setup_buffers(ice_dma_mm &mm, std::uint8_t channel, int buffers, std
     for (int i = 0; i < buffers; ++i) {
         std::uint8_t *data = ice_dma_alloc(size);
         if (!data) {
-            scanlog_print1("%s no memory for buffers at %d of %d\n", who, i, buffers);
+            scanlog_print1("%s no memory for buffers at %d of %d\n", __func__, i, buffers);
             return i;
         }
         if (ice_dma_add_buffer(mm, channel, data, size, rows, bytes_per_row) != 0) {
-            scanlog_print1("%s channel %d refused buffer at %d of %d\n", who, channel, i, buffers);
+            scanlog_print1("%s channel %d refused buffer at %d of %d\n", __func__, channel, i,
+                           buffers);
             scanmem_free(data);
             return i;
         }
@@ -275,7 +275,7 @@ int ice_dma_setup_buffers(ice_dma_mm &mm, std::uint8_t channel, int buffers, std
 
 void ice_dma_refill(ice_dma_mm &mm, std::uint32_t rows_per_buffer)
 {
-    scanlog_print2("%s %s rpb=%d\n", "ice_dma_refill", mm.name, rows_per_buffer);
+    scanlog_print2("%s %s rpb=%d\n", __func__, mm.name, rows_per_buffer);
     DBG_ASSERT_TEXT("rows_per_buffer>0", rows_per_buffer > 0);
     auto has_room = [](const ice_dma_channel &ch) { return ch.is_open && ch.num_empties != 0; };
     // One buffer a channel in turn, so that none is left without when memory is short. The next
@@ -370,7 +370,7 @@ void ice_dma_debug_log(const ice_dma_mm &mm)
 void ice_dma_dump_list(const ice_dma_mm &mm, ice_dma_list kind)
 {
     DBG_ASSERT_TEXT_VALUE("0", kind >= ICE_DMA_READIES && kind <= ICE_DMA_EMPTIES, kind);
-    scanlog_print1("%s %s\n", "ice_dma_dump_list", mm.name);
+    scanlog_print1("%s %s\n", __func__, mm.name);
     for (const ice_dma_channel &ch : mm.channels) {
         if (!ch.is_open)
             continue;

@@ -15,6 +15,7 @@
 
 #include "common/scan/buffers/icebuf.h"
 #include "common/scan/buffers/safetylock.h"
+#include "common/scan/support/scan_msg.h"
 
 struct ice_dma_driver {
     std::uint32_t msg_data;  // the type of the message for a finished buffer
@@ -90,9 +91,13 @@ void ice_dma_refill(ice_dma_mm &mm, std::uint32_t rows_per_buffer);
 // Loads ready buffers into the hardware and starts it.
 void ice_dma_launch(ice_dma_mm &mm, std::uint8_t channel);
 // The channel's oldest running buffer is done. For interrupt handlers, and for drivers whose
-// hardware is software. In the message, param2 tells whether this was the scan's last buffer, and
-// param3 is the icebuf.
+// hardware is software. In the message, param3 is the icebuf.
 void ice_dma_isr(ice_dma_mm &mm, std::uint8_t channel);
+// Whether such a message brings the channel's last buffer of the scan.
+inline bool ice_dma_is_last(const scan_msg_t &message)
+{
+    return message.param2 != 0;
+}
 
 // Sends a finished buffer to the scan task. For drivers that keep the running ones themselves.
 void ice_dma_post_buffer(const ice_dma_mm &mm, ice_dma_channel &ch, icebuf *done, bool last);

@@ -18,7 +18,6 @@ constexpr std::uint32_t bytes_per_row = 64;
 struct {
     bool enabled;
     std::vector<std::uint32_t> loads;  // rows of each buffer
-    int starts;
 } block;
 
 constexpr ice_dma_driver driver{
@@ -28,7 +27,7 @@ constexpr ice_dma_driver driver{
     .disable = [](std::uint8_t) { block.enabled = false; },
     .load = [](std::uint8_t, std::uint8_t *, std::uint32_t, std::uint32_t num_rows,
                std::uint32_t) { block.loads.push_back(num_rows); },
-    .start = [](std::uint8_t) { ++block.starts; },
+    .start = [](std::uint8_t) {},
     .is_enabled = [](std::uint8_t) { return block.enabled; },
     .max_queue_depth = 2,
 };
@@ -59,7 +58,7 @@ protected:
         scan_msg_t message{};
         EXPECT_EQ(scos_mq_recv_timeout(scantask_get_msgq(), message, 0), SCANERR_NONE);
         EXPECT_EQ(message.msgType, buffer_message);
-        last = message.param2 != 0;
+        last = ice_dma_is_last(message);
         return static_cast<icebuf *>(message.param3);
     }
 

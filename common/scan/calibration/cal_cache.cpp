@@ -68,7 +68,7 @@ cal_error cal_cache_allocate(cal_cache_entry &entry, std::uint32_t pixels)
         std::fill_n(entry.prnudsnu_lut, bytes, 0);
         return CALERR_NONE;
     }
-    scanlog_print1("%s failed to get bytes=%d for prnudsnu lut\n", "cal_setup", bytes);
+    scanlog_print1("cal_setup failed to get bytes=%d for prnudsnu lut\n", bytes);
     cal_cache_empty(entry);
     return CALERR_NO_MEMORY;
 }
@@ -93,19 +93,18 @@ void cal_cache_empty(cal_cache_entry &entry)
 
 bool cal_cache_is_stale(const cal_cache_entry &entry)
 {
-    static constexpr char who[] = "do_cal";
     const std::uint32_t now = get_seconds();
     if (entry.use_count > g_cal_cache_max_use_count) {
-        scanlog_print2("%s=true: use_count = %d, g_cal_cache_max_use_count=%d\n", who,
+        scanlog_print2("do_cal=true: use_count = %d, g_cal_cache_max_use_count=%d\n",
                        entry.use_count, g_cal_cache_max_use_count);
         return true;
     }
     if (now - entry.creation_time >= g_cal_cache_timeout) {
-        scanlog_print2("%s=true: timer expired - curr=%d, created=%d, timeout=%d\n", who, now,
+        scanlog_print2("do_cal=true: timer expired - curr=%d, created=%d, timeout=%d\n", now,
                        entry.creation_time, g_cal_cache_timeout);
         return true;
     }
-    scanlog_print2("%s: use_count=%d max_use_count=%d, curr=%d, created=%d, timeout=%d\n", who,
+    scanlog_print2("do_cal: use_count=%d max_use_count=%d, curr=%d, created=%d, timeout=%d\n",
                    entry.use_count, g_cal_cache_max_use_count, now, entry.creation_time,
                    g_cal_cache_timeout);
     return false;

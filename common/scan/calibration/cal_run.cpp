@@ -23,7 +23,6 @@
 namespace {
 
 // Begins the log lines about the part of the table that a scan needs.
-constexpr char window_log[] = "init_pdlut_using_cached";
 
 bool cal_too_many_bad_pixels;
 bool cisx_started;
@@ -71,12 +70,12 @@ void print_window(const scanvar &sv, const cal_cache_entry &entry)
     if (debug <= 1)
         return;
     const scan_rectangle &inches = sv.user_area_hinch, &pixels = sv.scan_area_pixels;
-    scanlog_print1("%s cached orig=%p cur=%p width=%d\n", window_log, entry.prnudsnu_lut,
+    scanlog_print1("init_pdlut_using_cached cached orig=%p cur=%p width=%d\n", entry.prnudsnu_lut,
                    entry.cur_prnudsnu_lut, entry.pixels);
-    scanlog_print1("%s hinch x=%ld y=%ld width=%ld height=%ld\n", window_log, inches.x, inches.y,
-                   inches.width, inches.height);
-    scanlog_print1("%s pixel x=%ld y=%ld width=%ld height=%ld\n", window_log, pixels.x, pixels.y,
-                   pixels.width, pixels.height);
+    scanlog_print1("init_pdlut_using_cached hinch x=%ld y=%ld width=%ld height=%ld\n", inches.x,
+                   inches.y, inches.width, inches.height);
+    scanlog_print1("init_pdlut_using_cached pixel x=%ld y=%ld width=%ld height=%ld\n", pixels.x,
+                   pixels.y, pixels.width, pixels.height);
 }
 
 // Copies the scan's window out of the table of whole lines. Returns the copy's size.
@@ -85,8 +84,8 @@ std::uint32_t cut_table(const scanvar &sv, const cal_cache_entry &entry)
     sensor_margins margins;
     const SCANERR scerr = scansen_get_margins(sv.hw_dpi_horiz, margins);
     DBG_ASSERT_TEXT("retcode==0", scerr == SCANERR_NONE);
-    scanlog_print2("%s sensor margins left=%ld active=%ld right=%ld\n", window_log, margins.left,
-                   margins.active, margins.right);
+    scanlog_print2("init_pdlut_using_cached sensor margins left=%ld active=%ld right=%ld\n",
+                   margins.left, margins.active, margins.right);
     print_window(sv, entry);
     const scan_rectangle area = scanvar_get_pixel_area(sv);
     const auto last = static_cast<std::int32_t>(entry.pixels) - 1;
@@ -108,7 +107,7 @@ const std::uint8_t *place_table(std::uint8_t *table, std::uint32_t bytes)
 {
     auto fast =
         static_cast<std::uint8_t *>(scanmem_fast_alloc(SCANMEM_SHADING, bytes, fast_instance));
-    scanlog_print2("%s using numbytes=%d of %s memory\n", window_log, bytes,
+    scanlog_print2("init_pdlut_using_cached using numbytes=%d of %s memory\n", bytes,
                    fast ? "fast" : "regular");
     if (fast) {
         std::copy_n(table, bytes, fast);

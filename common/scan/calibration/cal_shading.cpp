@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr char who[] = "cal_calc_digital_correction";
 constexpr char pass_log[] = "get_data_and_average";
 
 // A clean line of each colour.
@@ -24,7 +23,7 @@ using cal_lines = std::vector<std::uint16_t>[3];
 cal_error average_strip(const calibration_case &cal, const cal_rows &rows, cal_lines &lines)
 {
     scif_set_led_enables(false, false, false);
-    scanlog_print2("%s num_rows_in_buffer=%d pixels_per_row=%d\n", pass_log, rows.num_rows,
+    scanlog_print2("get_data_and_average num_rows_in_buffer=%d pixels_per_row=%d\n", rows.num_rows,
                    rows.ppr);
     for (unsigned color = 0; color < cal.colors(); ++color) {
         std::uint32_t start = 0, end = rows.num_rows;
@@ -34,10 +33,10 @@ cal_error average_strip(const calibration_case &cal, const cal_rows &rows, cal_l
             cal_error calerr =
                 find_cal_strip(rows.samples[color], rows.ppr, rows.num_rows, start, end);
             if (calerr != CALERR_NONE) {
-                scanlog_print1("%s find_cal_strip failed: calerr=%d\n", pass_log, calerr);
+                scanlog_print1("get_data_and_average find_cal_strip failed: calerr=%d\n", calerr);
                 return calerr;
             }
-            scanlog_print2("%s nr=%d sr=%u er=%u\n", pass_log, rows.num_rows, start, end);
+            scanlog_print2("get_data_and_average nr=%d sr=%u er=%u\n", rows.num_rows, start, end);
         }
         const std::uint16_t *samples = rows.row(color, start).data();
         cal_error calerr =
@@ -92,7 +91,8 @@ cal_error fill_table(calibration_case &cal, const cal_lines &white, const cal_li
             white[color], black[color], {sv.cal_white_digital[color], sv.cal_black_digital[color]},
             limits, entry.prnudsnu_lut + color * entry.plane_bytes(), found);
         if (calerr != CALERR_NONE) {
-            scanlog_print1("%s correct_prnu_dsnu failed with calerr=%d\n", who, calerr);
+            scanlog_print1("cal_calc_digital_correction correct_prnu_dsnu failed with calerr=%d\n",
+                           calerr);
             return calerr;
         }
         std::ranges::copy(found.in_band, cal.pixelsInBand[color]);
@@ -125,13 +125,13 @@ cal_error measure(calibration_case &cal, cal_lines &white, cal_lines &black)
 
 cal_error cal_calc_digital_correction(calibration_case &cal, cal_cache_entry &entry)
 {
-    scanlog_print2("%s\n", who);
+    scanlog_print2("%s\n", __func__);
     pic_prnudsnu_set_bypass_all(true);
     cal_lines white, black;
     cal_error calerr = measure(cal, white, black);
     if (calerr == CALERR_NONE)
         calerr = fill_table(cal, white, black, entry);
     if (calerr != CALERR_NONE)
-        scanlog_print1("%s failed calerr=%d\n", who, calerr);
+        scanlog_print1("%s failed calerr=%d\n", __func__, calerr);
     return calerr;
 }

@@ -45,7 +45,7 @@ void measure_rows(const std::uint16_t *samples, std::uint32_t ppr, row_means &me
     // Half the distance from dark to white. That is below their middle, so dimmer rows count as
     // white, too.
     means.threshold = max > min ? (max - min) / 2 : 0;
-    scanlog_print2("%s min=%d max=%d threshold=%d\n", "find_cal_strip", min, max, means.threshold);
+    scanlog_print2("find_cal_strip min=%d max=%d threshold=%d\n", min, max, means.threshold);
 }
 
 }  // namespace

@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr char who[] = "processCalibrationCase";
-
 // Light, gains and offsets are measured at the start, and serve every scan.
 struct {
     scan_triple<std::int32_t> offset;
@@ -31,7 +29,7 @@ struct {
 cal_error report(const char *step, cal_error calerr)
 {
     if (calerr != CALERR_NONE)
-        scanlog_print1("%s %s failed with calerr=%d\n", who, step, calerr);
+        scanlog_print1("processCalibrationCase %s failed with calerr=%d\n", step, calerr);
     return calerr;
 }
 
@@ -50,7 +48,7 @@ cal_error cal_dummy_scan()
     const cal_error calerr = cal_run_pass(__func__, SCAN_TARGET_CAL_STILL, set_dim,
                                           [](const cal_rows &) { return CALERR_NONE; });
     if (calerr != CALERR_NONE)
-        scanlog_print1("%s cal_dummy_scan failed, err=%d\n", who, calerr);
+        scanlog_print1("processCalibrationCase cal_dummy_scan failed, err=%d\n", calerr);
     return calerr;
 }
 
@@ -90,7 +88,7 @@ cal_error calibrate_analog(calibration_case &cal)
 
 cal_error calibrate_shading(calibration_case &cal, cal_cache_entry &entry)
 {
-    scanlog_print2("%s shading start,systime=%ld\n", who, tx_time_get());
+    scanlog_print2("processCalibrationCase shading start,systime=%ld\n", tx_time_get());
     cal.offset = cal_saved_analog.offset;
     cal.gain = cal_saved_analog.gain;
     cal.pwm = cal_saved_analog.pwm;
@@ -114,7 +112,7 @@ cal_error processCalibrationCase(calibration_case &cal, cal_cache_entry &entry, 
     cal_send_values({{cal_tag_bits, 16}, {cal_tag_rows, cal_get_max_lines_avg(cal.hres)}});
     cal_error calerr = cal_cache_allocate(entry, cal.pixels_to_scan);
     if (calerr != CALERR_NONE) {
-        scanlog_print1("%s cal_setup failed\n", who);
+        scanlog_print1("%s cal_setup failed\n", __func__);
         return calerr;
     }
     if (do_analog)

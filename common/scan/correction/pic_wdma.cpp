@@ -199,6 +199,7 @@ void pic_wdma_reset()
         std::uint32_t regs = pic_wdma_channel_regs(channel);
         DBG_ASSERT_TEXT("dma_regs->cfg==PIC_WDMA_CFG_R",
                         bus_read32(regs + ddma_cfg) == PIC_WDMA_CFG_R);
+        // Right after the reset, some of these bits may still be missing.
         DBG_ASSERT_TEXT("dma_regs->status & status",
                         bus_read32(regs + ddma_status) & DDMA_STATUS_IDLE);
         DBG_ASSERT(!ddma_engine_is_busy(regs));

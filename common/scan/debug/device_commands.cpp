@@ -170,7 +170,7 @@ int scan_cmd_pause_cb(int argc, char **argv)
     SCANERR scerr = flag ? scanmech_adf_pause() : scanmech_adf_unpause();
     if (scerr == SCANERR_NONE)
         return CMD_OK;
-    cmd_printf("%s failed scerr=%d\n", "scan_cmd_pause_cb", scerr);
+    cmd_printf("%s failed scerr=%d\n", __func__, scerr);
     return CMD_ERROR;
 }
 

@@ -44,8 +44,8 @@ scanvar *make_simple_scanvar()
 
 void handle_data_message(const scan_rows &rows)
 {
-    scanlog_print2("%s num_rows=%d last_buffer=%d dtype=%d\n", "handle_data_message", rows.rows,
-                   rows.last, rows.type);
+    scanlog_print2("%s num_rows=%d last_buffer=%d dtype=%d\n", __func__, rows.rows, rows.last,
+                   rows.type);
     mem_free(rows.data);
 }
 
@@ -74,16 +74,16 @@ void wait_for_end(const scanvar *sv)
 // Returns whether the test goes on.
 bool count_scan()
 {
-    static constexpr char who[] = "scan_continuous_task";
     mutex_guard guard{cont.lock};
     ++cont.state.total;
-    scanlog_print1("%s total=%d\n", who, cont.state.total);
+    scanlog_print1("scan_continuous_task total=%d\n", cont.state.total);
     if (cont.stop_requested) {
-        scanlog_print1("%s stopping on request\n", who);
+        scanlog_print1("scan_continuous_task stopping on request\n");
         return false;
     }
     if (cont.state.iterations > 0 && cont.state.total >= cont.state.iterations) {
-        scanlog_print1("%s finished our iterations=%d so stopping\n", who, cont.state.iterations);
+        scanlog_print1("scan_continuous_task finished our iterations=%d so stopping\n",
+                       cont.state.iterations);
         return false;
     }
     return true;
@@ -93,7 +93,7 @@ void *scan_continuous_task(void *)
 {
     do {
         if (SCANERR scerr = scantask_test_run(); scerr != SCANERR_NONE) {
-            scanlog_print1("%s scan failed! scerr=%d\n", "scan_continuous_task", scerr);
+            scanlog_print1("%s scan failed! scerr=%d\n", __func__, scerr);
             break;
         }
         scos_sleep(1);
@@ -111,7 +111,7 @@ SCANERR scantask_test_run()
         return SCANERR_HARDWARE;
     scanvar *sv = make_simple_scanvar();
     if (!sv) {
-        dbg_printf("%s out of memory when allocating a scanvar\n", "scantask_test_run");
+        dbg_printf("%s out of memory when allocating a scanvar\n", __func__);
         return SCANERR_OUT_OF_MEMORY;
     }
     scos_mq_init(messages, "/demosa", queue_length);
@@ -130,10 +130,10 @@ SCANERR scantask_test_run()
 
 void scan_continuous_start(std::int32_t iterations)
 {
-    scanlog_print1("%s starting continuous scan\n", "scan_continuous_start");
+    scanlog_print1("%s starting continuous scan\n", __func__);
     mutex_guard guard{cont.lock};
     if (cont.state.running) {
-        scanlog_print1("%s continous scan is already running\n", "scan_continuous_start");
+        scanlog_print1("%s continous scan is already running\n", __func__);
         return;
     }
     cont.state = {.running = true, .iterations = iterations};
@@ -145,12 +145,12 @@ void scan_continuous_start(std::int32_t iterations)
 
 void scan_continuous_stop()
 {
-    scanlog_print1("%s asking continuous scan to stop\n", "scan_continuous_stop");
+    scanlog_print1("%s asking continuous scan to stop\n", __func__);
     mutex_guard guard{cont.lock};
     if (cont.state.running)
         cont.stop_requested = true;
     else
-        scanlog_print1("%s continuous scan not running\n", "scan_continuous_stop");
+        scanlog_print1("%s continuous scan not running\n", __func__);
 }
 
 scan_continuous_state scan_continuous_status()

@@ -16,17 +16,16 @@ int scan_cmd_ds_dump_cb(int argc, char **)
 
 int scan_cmd_ds_get_cb(int argc, char **argv)
 {
-    static constexpr char who[] = "scan_cmd_ds_get_cb";
     if (argc != 2)
         return CMD_USAGE_ERROR;
     std::int32_t value;
     SCANERR scerr = scands_get(argv[1], value);
     if (scerr == SCANERR_NO_ENTRY) {
-        cmd_printf("%s get failed; no scands var with that name\n", who);
+        cmd_printf("%s get failed; no scands var with that name\n", __func__);
         return CMD_OK;
     }
     if (scerr != SCANERR_NONE) {
-        cmd_printf("%s get failed err=%d\n", who, scerr);
+        cmd_printf("%s get failed err=%d\n", __func__, scerr);
         return CMD_ERROR;
     }
     cmd_append_result("%lu", value);
@@ -35,33 +34,31 @@ int scan_cmd_ds_get_cb(int argc, char **argv)
 
 int scan_cmd_ds_set_cb(int argc, char **argv)
 {
-    static constexpr char who[] = "scan_cmd_ds_set_cb";
     std::uint32_t value;
     if (argc != 3)
         return CMD_USAGE_ERROR;
     if (str_to_u32(argv[2], &value) != 0) {
-        cmd_printf("%s invalid integer\n", who);
+        cmd_printf("%s invalid integer\n", __func__);
         return CMD_USAGE_ERROR;
     }
     SCANERR scerr = scands_set(argv[1], static_cast<std::int32_t>(value));
     if (scerr == SCANERR_NONE)
         return CMD_OK;
-    cmd_printf("%s set failed err=%d\n", who, scerr);
+    cmd_printf("%s set failed err=%d\n", __func__, scerr);
     return CMD_ERROR;
 }
 
 int scan_cmd_ds_delete_cb(int argc, char **argv)
 {
-    static constexpr char who[] = "scan_cmd_ds_delete_cb";
     if (argc != 2)
         return CMD_USAGE_ERROR;
     SCANERR scerr = scands_delete(argv[1]);
     if (scerr == SCANERR_NONE)
         return CMD_OK;
     if (scerr == SCANERR_NO_ENTRY)
-        cmd_printf("%s delete failed; no scands var with that name\n", who);
+        cmd_printf("%s delete failed; no scands var with that name\n", __func__);
     else
-        cmd_printf("%s delete failed err=%d\n", who, scerr);
+        cmd_printf("%s delete failed err=%d\n", __func__, scerr);
     return CMD_ERROR;
 }
 

@@ -124,8 +124,7 @@ int scan_cmd_cont_cb(int argc, char **argv)
         scan_continuous_stop();
     } else if (word == "status") {
         auto [running, max, count] = scan_continuous_status();
-        cmd_printf("%s running=%d max=%d count=%d\n", "scan_cmd_cont_start_cb", running, max,
-                   count);
+        cmd_printf("scan_cmd_cont_start_cb running=%d max=%d count=%d\n", running, max, count);
     } else {
         cmd_printf("usage: scan cont [start|stop|status]\n");
     }

@@ -17,7 +17,7 @@ constexpr std::uint8_t PIE_RDMA_NUM_CHANNELS = 3;
 constexpr std::uint8_t PIE_WDMA_NUM_CHANNELS = 1;
 constexpr int MAX_PIE_DMA_DESCRIPTORS = 16;
 
-// The messages for finished buffers: param2 is 1 with a channel's last one, param3 the icebuf.
+// The messages for finished buffers: see ice_dma_isr().
 constexpr std::uint32_t SMSG_PIE_RDMA_DATA = 1;
 constexpr std::uint32_t SMSG_PIE_WDMA_DATA = 2;
 

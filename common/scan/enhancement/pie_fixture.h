@@ -245,8 +245,7 @@ private:
                 auto &bytes = result[buffer->sensor_num].bytes;
                 bytes.insert(bytes.end(), buffer->data,
                              buffer->data + buffer->num_rows * buffer->bytes_per_row);
-                const bool is_last = message.param2 == 1;
-                if (is_last)
+                if (ice_dma_is_last(message))
                     --unfinished;
                 buffer->num_rows = 0;
                 piems_wdma_add_ready(0, buffer);

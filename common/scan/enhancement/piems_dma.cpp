@@ -124,7 +124,7 @@ void close_side(piems_bank &bank, piems_side &side)
 
 void run_forever(piems_side &side)
 {
-    scanlog_print2("%s %s\n", "piems_dma_run_forever", side.mm.name);
+    scanlog_print2("piems_dma_run_forever %s\n", side.mm.name);
     ice_dma_run_forever(side.mm);
 }
 

@@ -134,5 +134,5 @@ void afe_get_info(afe_info_t *info)
 
 void afe_dump()
 {
-    LOG_LINE(front_end_log_id, LOG_INFO, "AFE_ht82v42@%s: enter\n", "afe_dump");
+    LOG_LINE(front_end_log_id, LOG_INFO, "AFE_ht82v42@%s: enter\n", __func__);
 }

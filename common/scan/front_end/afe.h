@@ -8,7 +8,7 @@
 
 // Loads the coprocessor's program, sets the chip up, and has the sensor run for a moment.
 void afe_onetime_init();
-// Resets the chip and sets it up, with a gain of 3 and an offset of 1280.
+// Resets the chip and sets it up, with a gain of 300 percent and an offset of 1280 steps.
 void afe_init();
 
 // Registers go to 0x2B, values to 0xFF.

@@ -50,7 +50,7 @@ void carry_out(command given)
 
 void ht82v42_sccplite_onetime_init()
 {
-    LOG_LINE(front_end_log_id, LOG_INFO, "%s: init\n", "ht82v42_sccplite_onetime_init");
+    LOG_LINE(front_end_log_id, LOG_INFO, "%s: init\n", __func__);
     sccplite_halt();
     sccplite_init();
     ht82v42_sccplite_load();

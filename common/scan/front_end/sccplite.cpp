@@ -115,7 +115,7 @@ void sccplite_write_word(unsigned word, std::uint32_t value)
 
 void sccplite_dump()
 {
-    LOG_LINE(front_end_log_id, LOG_ERR, "%s\n", "sccplite_dump");
+    LOG_LINE(front_end_log_id, LOG_ERR, "%s\n", __func__);
     for (unsigned i = 0; i < std::size(dumped); ++i)
         LOG_LINE(front_end_log_id, LOG_ERR, "%s=0x%08x%s", dumped[i].name,
                  bus_read32(base + dumped[i].offset),

@@ -43,7 +43,7 @@ SCANERR scanman_dev_request(int request, int arg, void *ptr, std::uint32_t &id)
     if (!slot)
         return SCANERR_NO_ENTRY;
     id = slot->id;
-    scanlog_print2("%s req=%d arg=%d ptr=%p id=%d\n", "scanman_dev_request", request, arg, ptr, id);
+    scanlog_print2("%s req=%d arg=%d ptr=%p id=%d\n", __func__, request, arg, ptr, id);
     MESSAGE message{.msgType = MSG_SCAN_DEV_REQUEST, .param3 = slot};
     int err = router_send_msg(SCANMANID, &message);
     DBG_ASSERT_TEXT_VALUE("err==OK", err == 0, err);

@@ -52,8 +52,8 @@ std::uint32_t scaled(std::uint32_t length, const fraction &scale)
 fake_page get_page_area(const scanvar &sv)
 {
     const scan_rectangle area = scanvar_get_area(sv);
-    scanlog_print2("%s x=%ld y=%ld width=%ld height=%ld\n", "get_page_area", area.x, area.y,
-                   area.width, area.height);
+    scanlog_print2("%s x=%ld y=%ld width=%ld height=%ld\n", __func__, area.x, area.y, area.width,
+                   area.height);
     auto [horizontal, vertical] = scanvar_get_hw_dpi(sv);
     return {.pixels_per_row = to_pixels(area.width, horizontal),
             .rows = to_pixels(area.height, vertical)};
@@ -61,18 +61,17 @@ fake_page get_page_area(const scanvar &sv)
 
 fake_page fakescan_setup()
 {
-    static constexpr char who[] = "fakescan_setup";
     const scanvar &sv = scanvar_current();
     fake_page page = get_page_area(sv);
-    scanlog_print2("%s ppr=%d er=%d\n", who, page.pixels_per_row, page.rows);
+    scanlog_print2("%s ppr=%d er=%d\n", __func__, page.pixels_per_row, page.rows);
 
     const scan_scale scale = scanvar_get_pie_scale(sv);
-    scanlog_print2("%s x=%d/%d y=%d/%d\n", "rescale_page_size", scale.x.numer, scale.x.denom,
+    scanlog_print2("rescale_page_size x=%d/%d y=%d/%d\n", scale.x.numer, scale.x.denom,
                    scale.y.numer, scale.y.denom);
     page.pixels_per_row = std::max(scaled(page.pixels_per_row, scale.x), 1u);
     page.rows = std::max(scaled(page.rows, scale.y), 1u);
     if (page.rows > most_rows) {
-        scanlog_print2("%s truncated rows from %ld to %d\n", who, page.rows, most_rows);
+        scanlog_print2("%s truncated rows from %ld to %d\n", __func__, page.rows, most_rows);
         page.rows = most_rows;
     }
 
@@ -102,12 +101,12 @@ void draw_row(const fake_page &page, std::uint8_t *row, const rgb *colour)
 std::uint8_t *alloc_strip(const fake_page &page, unsigned strip, std::uint32_t num_rows, bool last)
 {
     std::uint32_t datalen = page.bytes_per_row * num_rows;
-    scanlog_print3("%s bpr=%d num_rows=%d datalen=%d last=%d\n", "alloc_strip", page.bytes_per_row,
+    scanlog_print3("%s bpr=%d num_rows=%d datalen=%d last=%d\n", __func__, page.bytes_per_row,
                    num_rows, datalen, last);
     DBG_ASSERT_VALUE(num_rows <= PIE_WDMA_MAX_ROWS, num_rows);
     std::uint8_t *data = ice_dma_alloc(datalen);
     if (!data) {
-        scanlog_print1("%s failed to get datalen=%d\n", "alloc_strip", datalen);
+        scanlog_print1("%s failed to get datalen=%d\n", __func__, datalen);
         return nullptr;
     }
     bool is_coloured = page.bits_per_pixel == 24 && strip < std::size(strip_colours);
@@ -127,7 +126,7 @@ bool is_cancelled()
     scan_msg_t message;
     while (scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE) {
         if (message.msgType == SMSG_CANCEL) {
-            scanlog_print1("%s cancelling\n", "fakescan_run");
+            scanlog_print1("fakescan_run cancelling\n");
             return true;
         }
     }
@@ -144,8 +143,7 @@ SCANERR send_strips(const fake_page &page)
         bool last = num_rows == pending_rows;
         std::uint8_t *data = alloc_strip(page, strip, num_rows, last);
         if (!data) {
-            scanlog_print1("%s sleep %d waiting for memory\n", "fakescan_run",
-                           memory_retry_seconds);
+            scanlog_print1("fakescan_run sleep %d waiting for memory\n", memory_retry_seconds);
             scos_sleep(memory_retry_seconds);
             continue;
         }
@@ -166,9 +164,9 @@ SCANERR send_strips(const fake_page &page)
 
 SCANERR fakescan_run()
 {
-    scanlog_print2("%s start\n", "fakescan_run");
+    scanlog_print2("%s start\n", __func__);
     fake_page page = fakescan_setup();
-    scanlog_print2("%s ppr=%d er=%d bpr=%d bits_per_pixel=%d dtype=%d\n", "fakescan_run",
+    scanlog_print2("%s ppr=%d er=%d bpr=%d bits_per_pixel=%d dtype=%d\n", __func__,
                    page.pixels_per_row, page.rows, page.bytes_per_row, page.bits_per_pixel,
                    page.type);
     if (page.bytes_per_row > longest_row)

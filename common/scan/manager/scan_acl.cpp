@@ -50,7 +50,7 @@ int fail(IOReg *pipe, std::uint16_t code, SCANERR scerr)
 
 int scan_acl_ping(IOReg *pipe)
 {
-    scanlog_print2("%s the machine goes \"ping!\"\n", "scan_acl_ping");
+    scanlog_print2("%s the machine goes \"ping!\"\n", __func__);
     respond(pipe, acl_scan_service, true, ping);
     return 0;
 }
@@ -72,7 +72,7 @@ int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
 {
     cal_shading_table table;
     if (!cal_get_shading_table(dpi, static_cast<scan_cmode>(cmode), table)) {
-        scanlog_print1("%s no entry for dpi=%d cmod=%d\n", "scan_acl_get_pdlut", dpi, cmode);
+        scanlog_print1("%s no entry for dpi=%d cmod=%d\n", __func__, dpi, cmode);
         return fail(pipe, acl_scan_service, SCANERR_NO_ENTRY);
     }
     char metadata[256];
@@ -91,7 +91,7 @@ int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
     auto total = static_cast<std::uint32_t>(static_cast<std::size_t>(length) + table.data.size());
     auto copy = static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, total));
     if (!copy) {
-        scanlog_print1("%s out of memory for pdlut\n", "scan_acl_get_pdlut");
+        scanlog_print1("%s out of memory for pdlut\n", __func__);
         return fail(pipe, acl_scan_service, SCANERR_OUT_OF_MEMORY);
     }
     std::copy_n(metadata, length, copy);
@@ -128,7 +128,7 @@ int scan_acl_cal_scanner(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 // There are no statistics, since no calibration runs for a host.
 int scan_acl_get_cal_stats(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 {
-    scanlog_print2("%s\n", "scan_acl_get_cal_stats");
+    scanlog_print2("%s\n", __func__);
     return fail(pipe, acl_get_cal_stats, SCANERR_BUSY);
 }
 

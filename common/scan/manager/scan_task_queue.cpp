@@ -105,8 +105,7 @@ SCANERR scan_task_queue_add_task(const scan_msg_t &message, std::uint32_t &id)
         scerr = add(message, id);
     }
     scos_sem_post(task_queue.ready_signal);
-    scanlog_print2("%s scerr=%d id=%d\n", "scan_task_queue_add_task", scerr,
-                   scerr == SCANERR_NONE ? id : 0);
+    scanlog_print2("%s scerr=%d id=%d\n", __func__, scerr, scerr == SCANERR_NONE ? id : 0);
     return scerr;
 }
 
@@ -146,15 +145,14 @@ void scan_task_queue_release(std::uint32_t id)
 
 SCANERR scan_task_queue_cancel_task(std::uint32_t id)
 {
-    static constexpr char who[] = "scan_task_queue_cancel_task";
     queue_guard guard;
     if (is_running(id)) {
-        scanlog_print2("%s id=%d is busy\n", who, id);
+        scanlog_print2("%s id=%d is busy\n", __func__, id);
         return SCANERR_BUSY;
     }
     scan_request *request = find_ready(id);
     if (!request) {
-        scanlog_print2("%s id=%d is unknown\n", who, id);
+        scanlog_print2("%s id=%d is unknown\n", __func__, id);
         return SCANERR_NO_ENTRY;
     }
     ATRemoveEntryList(&request->node);

@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr char who[] = "scanlib2_setup_and_run";
 constexpr std::int32_t cancel_patience_usec = 1'000'000;
 
 void tell_manager(scan_msg_type type)
@@ -93,7 +92,7 @@ SCANERR run_pass(const scanvar &sv)
 {
     SCANERR scerr = scanlib2_setup();
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s scanlib2_setup failed scerr=%d\n", who, scerr);
+        scanlog_print1("scanlib2_setup_and_run scanlib2_setup failed scerr=%d\n", scerr);
         return scerr;
     }
     constexpr bool count_use = true;
@@ -102,7 +101,7 @@ SCANERR run_pass(const scanvar &sv)
     DBG_ASSERT_VALUE(scerr == 0, scerr);
     scerr = scanlib2_run(PIPE_FLAG_NONE);
     if (scerr != SCANERR_NONE)
-        scanlog_print1("%s scanlib2_run failed scerr=%d\n", who, scerr);
+        scanlog_print1("scanlib2_setup_and_run scanlib2_run failed scerr=%d\n", scerr);
     scanlib2_done();
     return scerr;
 }
@@ -112,7 +111,7 @@ SCANERR scan_page(scanvar *&sv)
 {
     SCANERR scerr = scanmech_prepare(SCAN_TARGET_SCAN);
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s scanmech_prepare failed scerr=%d\n", who, scerr);
+        scanlog_print1("scanlib2_setup_and_run scanmech_prepare failed scerr=%d\n", scerr);
         if (scerr == SCANERR_CANCELLED)
             scanmech_done(scanmech_page_failed);
         return scerr;
@@ -127,7 +126,7 @@ SCANERR scan_page(scanvar *&sv)
     scanlib_return_scanvar(sv);
     scerr = scanmech_done(scanmech_page_complete);
     if (scerr != SCANERR_NONE)
-        scanlog_print1("%s scanmech_done() failed scerr=%d\n", who, scerr);
+        scanlog_print1("scanlib2_setup_and_run scanmech_done() failed scerr=%d\n", scerr);
     return scerr;
 }
 
@@ -151,7 +150,7 @@ SCANERR run(scanvar *&sv)
         return SCANERR_NONE;
     }
     if (flags & SCAN_CONFIG_NOPIE) {
-        scanlog_print2("%s disabling image enhancements\n", who);
+        scanlog_print2("scanlib2_setup_and_run disabling image enhancements\n");
         scanvar_disable_iq(*sv);
     }
     return scan_page(sv);
@@ -161,7 +160,7 @@ SCANERR run(scanvar *&sv)
 
 SCANERR scanlib2_setup_and_run(scanvar *&sv)
 {
-    scanlog_print2("%s\n", who);
+    scanlog_print2("%s\n", __func__);
     if (!scanvar_is_fit(sv))
         return SCANERR_INVALID_PARAM;
     scanvar_push(sv);

@@ -66,8 +66,8 @@ SCANERR scanlib_send_client_msg(const scan_msg_t &message)
 pipe_rows wrangle_pixel_area(scanvar &sv)
 {
     scan_rectangle area = scanvar_get_pixel_area(sv);
-    scanlog_print2("%s area x=%ld y=%ld width=%ld height=%ld\n", "wrangle_pixel_area", area.x,
-                   area.y, area.width, area.height);
+    scanlog_print2("%s area x=%ld y=%ld width=%ld height=%ld\n", __func__, area.x, area.y,
+                   area.width, area.height);
     DBG_ASSERT_TEXT("pixel_area.width > 0", area.width > 0);
     DBG_ASSERT_TEXT("pixel_area.height > 0", area.height > 0);
     auto height = static_cast<std::uint32_t>(area.height);
@@ -94,13 +94,12 @@ SCANERR scanlib2_setup()
 
 SCANERR scanlib2_run(std::uint32_t pipe_flags)
 {
-    static constexpr char who[] = "scanlib2_run";
     const scanvar &sv = scanvar_current();
     if (SCANERR scerr = scanimg_run(); scerr != SCANERR_NONE)
         return scerr;
     auto width = static_cast<std::uint32_t>(scanvar_get_pixel_area(sv).width);
     if (SCANERR scerr = pipe_start(width, scanlib.rows, pipe_flags); scerr != SCANERR_NONE) {
-        scanlog_print1("%s pipe_start failed scerr=%d\n", who, scerr);
+        scanlog_print1("%s pipe_start failed scerr=%d\n", __func__, scerr);
         pipe_cancel();
         scan_cmdq_close();
         return scerr;
@@ -111,9 +110,9 @@ SCANERR scanlib2_run(std::uint32_t pipe_flags)
 
     scan_cmdq_launch();
     SCANERR pipe_wait_scerr = pipe_wait();
-    scanlog_print2("%s pipe_wait_scerr=%d\n", who, pipe_wait_scerr);
+    scanlog_print2("%s pipe_wait_scerr=%d\n", __func__, pipe_wait_scerr);
     SCANERR cmdq_wait_scerr = scan_cmdq_wait_for_ready();
-    scanlog_print2("%s cmdq_wait_scerr=%d\n", who, cmdq_wait_scerr);
+    scanlog_print2("%s cmdq_wait_scerr=%d\n", __func__, cmdq_wait_scerr);
     scan_cmdq_close();
     return cmdq_wait_scerr != SCANERR_NONE ? cmdq_wait_scerr : pipe_wait_scerr;
 }

@@ -30,7 +30,7 @@ SCANERR scanlib_run_from_icefile(scanvar &sv, std::uint32_t flags)
     pic_setup_for_scan();
     cal_pic_bypass_all();
     if (flags & SCAN_CONFIG_NOPIE) {
-        scanlog_print2("%s disabling image enhancements\n", "scanlib_run_from_icefile");
+        scanlog_print2("%s disabling image enhancements\n", __func__);
         scanvar_disable_iq(sv);
     }
     if (SCANERR scerr = scanvar_calc_pixel_area(sv); scerr != SCANERR_NONE)
@@ -44,11 +44,11 @@ SCANERR scanlib_run_from_icefile(scanvar &sv, std::uint32_t flags)
     cal_cisx_start(sv);
     SCANERR scerr = pipe_start(static_cast<std::uint32_t>(area.width), rows, PIPE_FLAG_NO_CMDQ);
     if (scerr == SCANERR_NONE) {
-        pic_adcnorm_set_test_input(false);  // the pixels come through the test input block
+        pic_adcnorm_set_test_input(false);  // the icetest block stands in for the sensor
         pic_wdma_start_all();
         scerr = pipe_wait();
     } else {
-        scanlog_print1("%s pipe_start failed scerr=%d\n", "scanlib_run_from_icefile", scerr);
+        scanlog_print1("%s pipe_start failed scerr=%d\n", __func__, scerr);
         pipe_cancel();
     }
     pipe_close();
@@ -78,7 +78,7 @@ SCANERR scanlib_run_test_source(std::uint32_t flags)
 
 void icefile_set_image_info(const icefile_image_info &info)
 {
-    scanlog_print2("%s total_rows=%d ppr=%d rpb=%d\n", "icefile_set_image_info", info.total_rows,
+    scanlog_print2("%s total_rows=%d ppr=%d rpb=%d\n", __func__, info.total_rows,
                    info.pixels_per_row, info.rows_per_buffer);
     irq_guard guard;
     image_info = info;

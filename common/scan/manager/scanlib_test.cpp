@@ -194,7 +194,8 @@ TEST_F(ScanLibrary, stops_a_cancelled_page)
     scanvar_delete(settings);
 }
 
-// A picture from a file that breaks off is no page.
+// A picture from a file that breaks off is no page: icefile_app.cpp then cancels the scan, as the
+// test does in its place.
 TEST_F(ScanLibrary, fails_with_a_broken_picture_in_place_of_the_sensors)
 {
     scan_set_debug_flags(SCAN_CONFIG_ICEFILE);

@@ -32,7 +32,7 @@ bool cancel_job_if_offline()
 {
     if (scan_is_online())
         return false;
-    scanlog_print1("%s scanner is offline hwerr=%d\n", "scanman_task", scan_get_hw_error());
+    scanlog_print1("scanman_task scanner is offline hwerr=%d\n", scan_get_hw_error());
     scanman_cancel_job();
     return true;
 }
@@ -48,7 +48,7 @@ void handle_resources(const MESSAGE &message)
                           scanman.g_curr_state);
     DBG_ASSERT_TEXT("job_resources==NULL", !scanman.grant);
     scanman.grant = static_cast<job_resources *>(message.param3);
-    scanlog_print2("%s src=%d dst=%d\n", "scanman_task", scanman.grant->source,
+    scanlog_print2("scanman_task src=%d dst=%d\n", scanman.grant->source,
                    scanman.grant->destination);
     scanman_state_transition(SMSTATE_RESOURCED);
     scanman.page_messages = 0;
@@ -85,7 +85,7 @@ void handle_jobstart(const MESSAGE &message)
         scanman.cached_sv = sv;
         scanman_state_transition(SMSTATE_NEXT_QUEUED);
     } else {
-        scanlog_print1("%s ignore extra jobstart while in state=%d\n", "scanman_task",
+        scanlog_print1("scanman_task ignore extra jobstart while in state=%d\n",
                        scanman.g_curr_state);
         DBG_ASSERT_TEXT("cached_sv==sv",
                         scanman.is_in({SMSTATE_NEXT_QUEUED}) && scanman.cached_sv == sv);
@@ -155,18 +155,18 @@ bool dispatch(std::span<const message_handler> handlers, const MESSAGE &message)
 
 void blocking_wait_for_scantask_ready()
 {
-    scanlog_print2("%s\n", "blocking_wait_for_scantask_ready");
+    scanlog_print2("%s\n", __func__);
     MESSAGE message{};
     while (message.msgType != from_task(SMSG_SCAN_READY)) {
         if (posix_wait_for_message(scanman.mailbox, &message, sizeof message,
                                    ready_patience_usec) != 0) {
-            scanlog_print1("%s no messages; wait some more\n", "blocking_wait_for_scantask_ready");
+            scanlog_print1("%s no messages; wait some more\n", __func__);
             continue;
         }
         if (!dispatch(scanman_event_handlers(), message))
             scanman_drop(message);
     }
-    scanlog_print2("%s done\n", "blocking_wait_for_scantask_ready");
+    scanlog_print2("%s done\n", __func__);
 }
 
 // --- the thread
@@ -183,12 +183,12 @@ void receive(MESSAGE &message)
 void publish_start(std::uint8_t hw_error)
 {
     if (hw_error == ScannerHWError_None) {
-        scanlog_print2("%s scantask initialized successfully\n", "scanman_task");
+        scanlog_print2("scanman_task scantask initialized successfully\n");
         if (!scanman_feeder_has_error())
             scanman_obs_set_status(SCANMAN_INITIALIZED);
         return;
     }
-    scanlog_print1("%s scantask failed to init! err=%d\n", "scanman_task", hw_error);
+    scanlog_print1("scanman_task scantask failed to init! err=%d\n", hw_error);
     scanman_publish_hw_error();
 }
 

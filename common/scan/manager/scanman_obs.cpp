@@ -18,7 +18,7 @@ void scanman_obs_navel_callback(Observer_t *, Subject_t *s)
 {
     VALIDATE_OBJECT_KEY(s, Subject_t, subject_observer_oid_key, SCANMAN_OBSERVER_ID);
     auto [status, value] = scanmanobs_get_status();
-    scanlog_print2("%s event=%d value=%d\n", "scanman_obs_navel_callback", status, value);
+    scanlog_print2("%s event=%d value=%d\n", __func__, status, value);
 }
 
 }  // namespace

@@ -32,13 +32,12 @@ void handle_dev_request(const MESSAGE &message)
     std::uint32_t task_id;
     SCANERR scerr = scantask_ioctl_request(request, task_id);
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s scantask refused request id=%d scerr=%d\n", "scanman_task", request->id,
+        scanlog_print1("scanman_task scantask refused request id=%d scerr=%d\n", request->id,
                        scerr);
         end_dev_request(request, SCANMAN_DEV_REQUEST_REFUSE);
         return;
     }
-    scanlog_print2("%s queued ioctl request id=%d scantaskid=%d\n", "scanman_task", request->id,
-                   task_id);
+    scanlog_print2("scanman_task queued ioctl request id=%d scantaskid=%d\n", request->id, task_id);
 }
 
 void handle_mech_ioctl(const MESSAGE &message)

@@ -97,7 +97,7 @@ void send_report(const scan_msg_t &message)
 
 void send_failure_to_scanman(SCANERR scerr)
 {
-    scanlog_print2("%s\n", "send_failure_to_scanman");
+    scanlog_print2("%s\n", __func__);
     send_report({.msgType = SMSG_SCAN_FAILED, .param1 = static_cast<std::uint32_t>(scerr)});
 }
 
@@ -126,14 +126,14 @@ void set_state(scanner_state state)
 SCANERR run_scan(scanvar *sv)
 {
     if (get_state() == SCANNER_POWER_SAVE) {
-        scanlog_print1("%s scanner is in power save mode; cannot scan\n", "scan_dispatch_message");
+        scanlog_print1("scan_dispatch_message scanner is in power save mode; cannot scan\n");
         return SCANERR_NOT_PERMITTED;
     }
     set_state(SCANNER_SCANNING);
     scan_hook_scanning(true);
     SCANERR scerr = scanlib2_setup_and_run(sv);
     if (scerr != SCANERR_NONE)
-        scanlog_print1("%s scan run failed with scerr=%d\n", "scan_dispatch_message", scerr);
+        scanlog_print1("scan_dispatch_message scan run failed with scerr=%d\n", scerr);
     scan_hook_scanning(false);
     set_state(SCANNER_READY);
     return scerr;
@@ -143,7 +143,7 @@ SCANERR run_scan(scanvar *sv)
 void handle_scan_start(scanvar *sv)
 {
     if (!sv) {
-        scanlog_print1("%s scanvars is NULL; cannot scan\n", "scan_dispatch_message");
+        scanlog_print1("scan_dispatch_message scanvars is NULL; cannot scan\n");
         return;
     }
     DBG_ASSERT(sv->cookie == SCANVAR_COOKIE);
@@ -161,25 +161,23 @@ void handle_scan_start(scanvar *sv)
 void handle_smech_ioctl_message(smirb *request)
 {
     scanman_smirb_validate(request);
-    scanlog_print2("%s smech ioctl request req=%d arg=%d ptr=%p id=%d\n",
-                   "handle_smech_ioctl_message", request->request, request->arg, request->ptr,
-                   request->id);
+    scanlog_print2("%s smech ioctl request req=%d arg=%d ptr=%p id=%d\n", __func__,
+                   request->request, request->arg, request->ptr, request->id);
     request->result = scanmech_ioctl(request->request, request->arg, request->ptr);
     if (request->result != SCANERR_NONE)
-        scanlog_print1("%s req=%d arg=%d ptr=%p failed scerr=%d\n", "handle_smech_ioctl_message",
-                       request->request, request->arg, request->ptr, request->result);
+        scanlog_print1("%s req=%d arg=%d ptr=%p failed scerr=%d\n", __func__, request->request,
+                       request->arg, request->ptr, request->result);
     send_report({.msgType = SMSG_MECH_IOCTL, .param3 = request});
 }
 
 void poll()
 {
     if (SCANERR scerr = scanmech_poll(); scerr != SCANERR_NONE)
-        scanlog_print1("%s mech poll failed! scerr=%d\n", "scan_dispatch_message", scerr);
+        scanlog_print1("scan_dispatch_message mech poll failed! scerr=%d\n", scerr);
 }
 
 void scan_dispatch_message(const scan_msg_t &message)
 {
-    static constexpr char who[] = "scan_dispatch_message";
     switch (message.msgType) {
     case SMSG_MECH_IOCTL:
         handle_smech_ioctl_message(static_cast<smirb *>(message.param3));
@@ -188,16 +186,16 @@ void scan_dispatch_message(const scan_msg_t &message)
         handle_scan_start(static_cast<scanvar *>(message.param3));
         break;
     case SMSG_CANCEL:
-        scanlog_print1("%s ignoring cancel in idle state\n", who);
+        scanlog_print1("%s ignoring cancel in idle state\n", __func__);
         break;
     case SMSG_POLL:
         if (get_state() == SCANNER_POWER_SAVE)
-            scanlog_print2("%s poll ignored; scanner is in power save mode\n", who);
+            scanlog_print2("%s poll ignored; scanner is in power save mode\n", __func__);
         else
             poll();
         break;
     case SMSG_MECH_STATUS:
-        scanlog_print2("%s mech status message in idle state, mech_status=%d\n", who,
+        scanlog_print2("%s mech status message in idle state, mech_status=%d\n", __func__,
                        message.param1);
         scan_cmdq_mech_status_change(static_cast<scan_mech_status>(message.param1));
         break;
@@ -213,7 +211,7 @@ void scan_dispatch_message(const scan_msg_t &message)
         scan_do_debug_msg(message.param1, message.param2, message.param3);
         break;
     default:
-        scanlog_print1("%s unknown message %#x param1=%#lx param2=%#lx param3=%p\n", who,
+        scanlog_print1("%s unknown message %#x param1=%#lx param2=%#lx param3=%p\n", __func__,
                        message.msgType, message.param1, message.param2, message.param3);
         DBG_ASSERT_TEXT_VALUE("0", false, message.msgType);
     }
@@ -223,7 +221,6 @@ void scan_dispatch_message(const scan_msg_t &message)
 // Handles the messages that came too late for the request that has ended.
 void clean_scantask_msgq()
 {
-    static constexpr char who[] = "clean_scantask_msgq";
     scan_msg_t message;
     while (scos_mq_recv_timeout(task.queue, message, 0) == SCANERR_NONE) {
         switch (message.msgType) {
@@ -236,11 +233,11 @@ void clean_scantask_msgq()
             scan_cmdq_mech_status_change(static_cast<scan_mech_status>(message.param1));
             break;
         case SMSG_ADF_EVENT:
-            scanlog_print2("%s ignore adf paper event=%d value=%d\n", who, message.param1,
+            scanlog_print2("%s ignore adf paper event=%d value=%d\n", __func__, message.param1,
                            message.param2);
             break;
         default:
-            scanlog_print1("%s unknown message %#x param1=%#lx param2=%#lx param3=%p\n", who,
+            scanlog_print1("%s unknown message %#x param1=%#lx param2=%#lx param3=%p\n", __func__,
                            message.msgType, message.param1, message.param2, message.param3);
             DBG_ASSERT_TEXT_VALUE("0", false, message.msgType);
         }
@@ -255,7 +252,7 @@ void clean_scantask_msgq()
         scan_task_queue_get_next(message, id);
         bool is_poll = message.msgType == SMSG_POLL;
         if (!is_poll)
-            scanlog_print2("%s received id=%d\n", "scan_task", id);
+            scanlog_print2("scan_task received id=%d\n", id);
         {
             request_guard guard{message};
             scan_dispatch_message(message);
@@ -263,7 +260,7 @@ void clean_scantask_msgq()
             clean_scantask_msgq();
         }
         if (!is_poll)
-            scanlog_print2("%s released id=%d\n", "scan_task", id);
+            scanlog_print2("scan_task released id=%d\n", id);
     }
 }
 
@@ -295,7 +292,7 @@ bool start_all_parts()
     request_guard guard{{}};  // no request: the usual memory
     int i = 0;
     for (SCANERR (*start)() : scan_parts()) {
-        scanlog_print2("%s calling init function[%d]=%p\n", "scan_task", i, start);
+        scanlog_print2("scan_task calling init function[%d]=%p\n", i, start);
         ++i;
         if (start() != SCANERR_NONE)
             return false;
@@ -318,7 +315,7 @@ void *scan_task(void *)
 
 void power_msg(scan_msg_type type)
 {
-    scanlog_print2("%s\n", "power_msg");
+    scanlog_print2("%s\n", __func__);
     std::uint32_t id;
     SCANERR scerr = scantask_add_request({.msgType = type}, id);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
@@ -346,11 +343,11 @@ SCANERR scantask_add_request(const scan_msg_t &message, std::uint32_t &id)
 
 SCANERR scantask_scan_start(scanvar *sv, std::uint32_t &id)
 {
-    scanlog_print2("%s\n", "scantask_scan_start");
+    scanlog_print2("%s\n", __func__);
     DBG_ASSERT(sv->cookie == SCANVAR_COOKIE);
     SCANERR scerr = scantask_add_request({.msgType = SMSG_SCAN_START, .param3 = sv}, id);
     if (scerr != SCANERR_NONE)
-        scanlog_print1("%s failed to queue msg=%d\n", "scantask_scan_start", SMSG_SCAN_START);
+        scanlog_print1("%s failed to queue msg=%d\n", __func__, SMSG_SCAN_START);
     return scerr;
 }
 
@@ -358,19 +355,19 @@ SCANERR scantask_ioctl_request(smirb *request, std::uint32_t &id)
 {
     SCANERR scerr = scantask_add_request({.msgType = SMSG_MECH_IOCTL, .param3 = request}, id);
     if (scerr != SCANERR_NONE)
-        scanlog_print1("%s failed to queue msg=%d\n", "scantask_ioctl_request", SMSG_MECH_IOCTL);
+        scanlog_print1("%s failed to queue msg=%d\n", __func__, SMSG_MECH_IOCTL);
     return scerr;
 }
 
 scan_request_status scantask_scan_cancel(std::uint32_t id)
 {
-    scanlog_print2("%s\n", "scantask_scan_cancel");
+    scanlog_print2("%s\n", __func__);
     SCANERR scerr = scan_task_queue_cancel_task(id);
     if (scerr == SCANERR_BUSY) {
         scantask_send_cancel();
         return scan_request_status::running;
     }
-    scanlog_print2("%s task_id=%d scerr=%d\n", "scantask_scan_cancel", id, scerr);
+    scanlog_print2("%s task_id=%d scerr=%d\n", __func__, id, scerr);
     return scerr == SCANERR_NONE ? scan_request_status::waiting : scan_request_status::unknown;
 }
 

@@ -46,28 +46,28 @@ bool may_pause(const adf_paper_path &path)
 
 SCANERR turn_to_back(adf_paper_path &path)
 {
-    scanlog_print2("%s flip start\n", "duplex_dance");
+    scanlog_print2("duplex_dance flip start\n");
     const SCANERR scerr = scanmech_adf_flip();
-    scanlog_print2("%s flip done scerr=%d\n", "duplex_dance", scerr);
+    scanlog_print2("duplex_dance flip done scerr=%d\n", scerr);
     path.duplex_page_side = adf_back;
     return scerr;
 }
 
 SCANERR take_next_sheet(adf_paper_path &path)
 {
-    scanlog_print2("%s eject start\n", "duplex_dance");
+    scanlog_print2("duplex_dance eject start\n");
     SCANERR scerr = scanmech_adf_eject();
-    scanlog_print2("%s eject done scerr=%d\n", "duplex_dance", scerr);
+    scanlog_print2("duplex_dance eject done scerr=%d\n", scerr);
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s eject failed scr==%d\n", "duplex_dance", scerr);
+        scanlog_print1("duplex_dance eject failed scr==%d\n", scerr);
         return scerr;
     }
     if (!adf_get_paper_present())
         return SCANERR_ADF_EMPTY;
 
-    scanlog_print2("%s stage start\n", "duplex_dance");
+    scanlog_print2("duplex_dance stage start\n");
     scerr = scanmech_adf_stage();
-    scanlog_print2("%s stage done scerr=%d\n", "duplex_dance", scerr);
+    scanlog_print2("duplex_dance stage done scerr=%d\n", scerr);
     path.duplex_page_side = adf_front;
     // Its edge has passed the sensor while nobody listened.
     if (scerr == SCANERR_NONE && adf_get_paper_in_path())
@@ -107,13 +107,12 @@ void adf_page_gapper_poll(adf_page_gapper &gapper)
         return;
     if (has_come_too_far(gapper)) {
         arm(gapper, "%s will stop at page gap for rollover\n");
-        scanlog_print1("%s distance_traveled_rows=%d max_distance_traveled_rows=%d\n",
-                       "adf_page_gapper_poll", gapper.distance_traveled_rows,
-                       gapper.max_distance_traveled_rows);
+        scanlog_print1("%s distance_traveled_rows=%d max_distance_traveled_rows=%d\n", __func__,
+                       gapper.distance_traveled_rows, gapper.max_distance_traveled_rows);
     }
     if (memory_is_short(gapper)) {
         arm(gapper, "%s will stop at page gap for memory\n");
-        scanlog_print1("%s free=%d required=%d\n", "adf_page_gapper_poll", scanmem_get_free(),
+        scanlog_print1("%s free=%d required=%d\n", __func__, scanmem_get_free(),
                        gapper.required_memory);
     }
     if (scanmech_is_overheated())
@@ -133,28 +132,27 @@ void adf_page_gapper_test_for_pause(adf_page_gapper &gapper, const adf_paper_pat
     gapper.stop_at_next_page_gap = false;
     gapper.resume_on_mech_ready = true;
     gapper.distance_traveled_rows = 0;
-    scanlog_print1("%s recent=%d row_counter=%d tobof=%d,rows_to_bof=%d\n",
-                   "adf_page_gapper_test_for_pause", path.bof, path.row_counter,
-                   path.row_counter - path.bof, path.margins.bof);
+    scanlog_print1("%s recent=%d row_counter=%d tobof=%d,rows_to_bof=%d\n", __func__, path.bof,
+                   path.row_counter, path.row_counter - path.bof, path.margins.bof);
 }
 
 SCANERR adf_page_gapper_resume(adf_page_gapper &gapper, adf_paper_path &path)
 {
-    scanlog_print2("%s\n", "adf_page_gapper_resume");
+    scanlog_print2("%s\n", __func__);
     if (memory_is_short(gapper)) {
-        scanlog_print1("%s free=%d require=%d\n", "adf_page_gapper_resume", scanmem_get_free(),
+        scanlog_print1("%s free=%d require=%d\n", __func__, scanmem_get_free(),
                        gapper.required_memory);
         return SCANERR_NONE;
     }
     if (client_holds) {
-        scanlog_print1("%s waiting for client to clear\n", "adf_page_gapper_resume");
+        scanlog_print1("%s waiting for client to clear\n", __func__);
         return SCANERR_NONE;
     }
     // Only now: what returned above is tried again, and must not turn the sheet twice.
     if (path.use_duplex) {
         if (const SCANERR scerr = duplex_dance(path); scerr != SCANERR_NONE) {
             if (scerr == SCANERR_ADF_EMPTY)
-                scanlog_print1("%s no more paper; ending scan\n", "adf_page_gapper_resume");
+                scanlog_print1("%s no more paper; ending scan\n", __func__);
             return scerr;
         }
     }

@@ -11,8 +11,8 @@ adf_paper_path adf_paper_path_init(const scanvar &sv)
         .pie_scale = sv.pie_scale,
         .use_duplex = sv.doc_src == SCAN_DOC_ADF_DUPLEX,
     };
-    scanlog_print2("%s in_page=%d srcdpi=%d hw_dpi=%d\n", "adf_paper_path_init", path.in_page,
-                   sv.dpi, sv.hw_dpi_horiz);
+    scanlog_print2("%s in_page=%d srcdpi=%d hw_dpi=%d\n", __func__, path.in_page, sv.dpi,
+                   sv.hw_dpi_horiz);
     const auto get_margins =
         path.use_duplex ? scanmech_get_adf_duplex_margins : scanmech_get_adf_margins;
     const SCANERR scerr = get_margins(sv.hw_dpi_horiz, sv.cmode, path.margins);
@@ -23,6 +23,6 @@ adf_paper_path adf_paper_path_init(const scanvar &sv)
 void adf_paper_path_debug_log(const adf_paper_path &path)
 {
     scanlog_print1("%s in_page=%d row_counter=%d tof=%d bof=%d use_duplex=%d duplex_page_side=%d\n",
-                   "adf_paper_path_debug_log", path.in_page, path.row_counter, path.tof, path.bof,
-                   path.use_duplex, path.duplex_page_side);
+                   __func__, path.in_page, path.row_counter, path.tof, path.bof, path.use_duplex,
+                   path.duplex_page_side);
 }

@@ -80,7 +80,7 @@ void serve_scan_interrupt(std::uint32_t)
 
 SCANERR scan_onetime_init()
 {
-    scanlog_print2("%s", "scan_onetime_init");
+    scanlog_print2("%s", __func__);
     scan_interrupt_disable();
     irq_attach_handler(int_scan, irq_unvectored, serve_scan_interrupt, 0);
     irq_enable(int_scan);

@@ -37,7 +37,8 @@ struct line_command {
 // Commands that the scan interface holds at a time: one that runs, and the next.
 constexpr unsigned commands_at_a_time = 2;
 
-// Shared with the interrupt handler. The scan task changes it with the scan interrupt off.
+// Shared with the interrupt handler. The scan task changes it with the scan interrupt off,
+// or while no command runs.
 struct {
     cmdq_state_t state = CMDQ_STATE_IDLE;
     std::uint8_t pause_causes = 0;
@@ -124,19 +125,18 @@ SCANERR start_pause(scan_pause_cause cause)
 
 bool ready_for_resume()
 {
-    static constexpr char who[] = "scan_cmdq_ready_for_resume";
     const cmdq_row_counts &rows = scan_cmdq.rows.counts();
     const std::uint32_t enough = scanmech_get().high_water_rows;
-    scanlog_print2("%s pend=%d hw=%d\n", who, rows.pending, enough);
+    scanlog_print2("scan_cmdq_ready_for_resume pend=%d hw=%d\n", rows.pending, enough);
     if (rows.pending < enough && !scan_cmdq.rows.all_announced()) {
-        scanlog_print2("%s cmdq false\n", who);
+        scanlog_print2("scan_cmdq_ready_for_resume cmdq false\n");
         return false;
     }
     if (!mechanism_is_ready()) {
-        scanlog_print2("%s mech false\n", who);
+        scanlog_print2("scan_cmdq_ready_for_resume mech false\n");
         return false;
     }
-    scanlog_print2("%s true\n", who);
+    scanlog_print2("scan_cmdq_ready_for_resume true\n");
     return true;
 }
 
@@ -194,16 +194,15 @@ void start_front_end()
 // The first line after a pause would carry the light that the sensor gathered meanwhile.
 void queue_first_commands()
 {
-    static constexpr char who[] = "scan_cmdq_launch";
     if (scan_cmdq.queued_rows == 0) {
         const std::uint32_t cmd = queue_command(false, 1);
-        scanlog_print2("%s desaturate lines queued=%d cmd=0x%08x\n", who, scan_cmdq.queued_rows,
-                       cmd);
+        scanlog_print2("scan_cmdq_launch desaturate lines queued=%d cmd=0x%08x\n",
+                       scan_cmdq.queued_rows, cmd);
     }
     pic_wdma_start_all();
     while (scan_cmdq.running.count() < commands_at_a_time) {
         if (!queue_next_rows()) {
-            scanlog_print2("%s scanning small areas that use one command\n", who);
+            scanlog_print2("scan_cmdq_launch scanning small areas that use one command\n");
             return;
         }
     }
@@ -222,16 +221,17 @@ SCANERR serve(const scan_msg_t &msg, bool &is_cancelled)
         scan_cmdq_stop();
         break;
     case SMSG_ADF_EVENT:
-        scanlog_print1("%s ignore adf paper event=%d value=%d\n", "scan_cmdq_wait_for_ready",
-                       msg.param1, msg.param2);
+        scanlog_print1("scan_cmdq_wait_for_ready ignore adf paper event=%d value=%d\n", msg.param1,
+                       msg.param2);
         break;
     case SMSG_MECH_STATUS:
     case SMSG_ADF_END_OF_PAGE:
     case SMSG_POLL:
         break;
     default:
-        scanlog_print1("%s unknown message type=%#x param1=0x%x param2=0x%x param3=%p\n",
-                       "scan_cmdq_wait_for_ready", msg.msgType, msg.param1, msg.param2, msg.param3);
+        scanlog_print1(
+            "scan_cmdq_wait_for_ready unknown message type=%#x param1=0x%x param2=0x%x param3=%p\n",
+            msg.msgType, msg.param1, msg.param2, msg.param3);
     }
     return SCANERR_NONE;
 }
@@ -240,7 +240,7 @@ SCANERR serve(const scan_msg_t &msg, bool &is_cancelled)
 
 void scan_cmdq_onetime_init()
 {
-    scanlog_print2("%s\n", "scan_cmdq_onetime_init");
+    scanlog_print2("%s\n", __func__);
     scan_interrupt_disable();
     scanplat_init_mech();
     scan_cmdq.state = CMDQ_STATE_IDLE;
@@ -261,7 +261,7 @@ void scan_cmdq_setup()
 
 SCANERR scan_cmdq_open(std::span<const std::uint8_t> channels, std::uint32_t expected_rows)
 {
-    scanlog_print2("%s num_channels=%d expected_rows=%d\n", "scan_cmdq_open", channels.size(),
+    scanlog_print2("%s num_channels=%d expected_rows=%d\n", __func__, channels.size(),
                    expected_rows);
     DBG_ASSERT_VALUE(scan_cmdq.state == CMDQ_STATE_IDLE, scan_cmdq.state);
     const std::uint32_t sclkper = scan_cmdq.sclkper;
@@ -289,7 +289,7 @@ void scan_cmdq_add_rows(unsigned channel, std::uint16_t num_rows)
 
 void scan_cmdq_launch()
 {
-    scanlog_print2("%s cmdq_state=%d\n", "scan_cmdq_launch", scan_cmdq.state);
+    scanlog_print2("%s cmdq_state=%d\n", __func__, scan_cmdq.state);
     DBG_ASSERT(!scos_in_interrupt());
     const bool was_paused = scan_cmdq.state == CMDQ_STATE_PAUSED;
     DBG_ASSERT_VALUE(was_paused || scan_cmdq.state == CMDQ_STATE_READY_FOR_SCAN, scan_cmdq.state);
@@ -318,7 +318,7 @@ void scan_cmdq_launch()
 
 void scan_cmdq_close()
 {
-    scanlog_print2("%s\n", "scan_cmdq_close");
+    scanlog_print2("%s\n", __func__);
     if (scan_cmdq.state == CMDQ_STATE_IDLE)
         return;
     scan_interrupt_disable();
@@ -345,12 +345,11 @@ SCANERR scan_cmdq_start_pause(scan_pause_cause cause)
 void scan_cmdq_resume(scan_pause_cause cause)
 {
     DBG_ASSERT(!scos_in_interrupt());
-    scanlog_print2("%s cause=%#x flags=%#x\n", "scan_cmdq_resume", cause, scan_cmdq.pause_causes);
+    scanlog_print2("%s cause=%#x flags=%#x\n", __func__, cause, scan_cmdq.pause_causes);
     DBG_ASSERT_VALUE(scan_cmdq.state == CMDQ_STATE_PAUSED, scan_cmdq.state);
     scan_cmdq.pause_causes &= ~cause;
     if (scan_cmdq.pause_causes != 0)
         return;
-    // Meanwhile the client empties more buffers, so the motor stops less often.
     constexpr std::uint32_t rest_seconds = 2;
     scos_sleep(rest_seconds);
     scan_cmdq_launch();
@@ -359,26 +358,23 @@ void scan_cmdq_resume(scan_pause_cause cause)
 void scan_cmdq_mech_status_change(scan_mech_status mech_status)
 {
     DBG_ASSERT(!scos_in_interrupt());
-    scanlog_print2("%s cmdq_state=%d mech_status=%d\n", "scan_cmdq_mech_status_change",
-                   scan_cmdq.state, mech_status);
+    scanlog_print2("%s cmdq_state=%d mech_status=%d\n", __func__, scan_cmdq.state, mech_status);
     if (scan_cmdq.state == CMDQ_STATE_IDLE)
-        scanlog_print2("%s late status change mech_status=%d\n", "scan_cmdq_mech_status_change",
-                       mech_status);
+        scanlog_print2("%s late status change mech_status=%d\n", __func__, mech_status);
     if (scan_cmdq.state != CMDQ_STATE_PAUSED || mech_status != SCAN_MECH_READY)
         return;
     const SCANERR scerr = scanimg_scanning_pause();
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
     if (!ready_for_resume())
         return;
-    scanlog_print2("%s: ready for resume\n", "scan_cmdq_mech_status_change");
+    scanlog_print2("%s: ready for resume\n", __func__);
     scan_cmdq_resume(scan_pause_no_rows);
 }
 
 SCANERR scan_cmdq_wait_for_ready()
 {
     DBG_ASSERT(!scos_in_interrupt());
-    static constexpr char who[] = "scan_cmdq_wait_for_ready";
-    scanlog_print2("%s status=%d\n", who, scanmech_get().mech_status);
+    scanlog_print2("%s status=%d\n", __func__, scanmech_get().mech_status);
     constexpr std::int32_t patience_usec = 100'000;
     bool is_cancelled = false;
     for (;;) {
@@ -389,13 +385,13 @@ SCANERR scan_cmdq_wait_for_ready()
             if (scerr == SCANERR_NONE)
                 continue;
             scanlog_print1(
-                "%s mech fault scerr=%d so breaking out of wait for ready message loop\n", who,
+                "%s mech fault scerr=%d so breaking out of wait for ready message loop\n", __func__,
                 scerr);
             return scerr;
         }
         if (mechanism_is_ready())
             return is_cancelled ? SCANERR_CANCELLED : SCANERR_NONE;
-        scanlog_print2("%s no messages; status=%d wait some more\n", who,
+        scanlog_print2("%s no messages; status=%d wait some more\n", __func__,
                        scanmech_get().mech_status);
     }
 }

@@ -37,7 +37,7 @@ SCANERR scan_cmdq_open(std::span<const std::uint8_t> channels, std::uint32_t exp
 // Removes the limit of an open queue.
 void scan_cmdq_run_forever();
 // A channel has room for so many rows more. The caller keeps the scan interrupt off
-// (scan_interrupt_guard). When that ends a pause, the call takes 2 s.
+// (scan_interrupt_guard). This may end a pause.
 void scan_cmdq_add_rows(unsigned channel, std::uint16_t num_rows);
 // Starts lines and mechanism. Without enough room the queue is paused from the start.
 void scan_cmdq_launch();
@@ -46,7 +46,8 @@ void scan_cmdq_close();
 // Stops lines and mechanism at once, for a cancelled scan.
 void scan_cmdq_stop();
 
-// --- pauses. The queue goes on when every cause is gone.
+// --- pauses. The queue goes on when every cause is gone. Whichever call ends the pause first rests
+// for 2 s: the client empties more buffers meanwhile, so the motor stops less often.
 
 // A bit for each cause.
 enum scan_pause_cause : std::uint8_t {

@@ -67,8 +67,7 @@ scan_target_type choose_target(scan_target_type target)
         new_targets = mechanism_lists(target) ? support::supported : support::unsupported;
     if (new_targets == support::supported)
         return target;
-    scanlog_print2("%s falling back to old scan_target_type=%d\n", "scanmech_prepare",
-                   SCAN_TARGET_CAL);
+    scanlog_print2("scanmech_prepare falling back to old scan_target_type=%d\n", SCAN_TARGET_CAL);
     return SCAN_TARGET_CAL;
 }
 
@@ -131,20 +130,20 @@ void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data)
 
 SCANERR scanmech_prepare(scan_target_type target)
 {
-    scanlog_print2("%s target_type=%d\n", "scanmech_prepare", target);
+    scanlog_print2("%s target_type=%d\n", __func__, target);
     if (target == SCAN_TARGET_CAL_STILL)
         motor_motion_enabled = false;
     target = choose_target(target);
     state = SCANMECH_STATE_PREPARE;
     const SCANERR prepret = call(&scan_mech::page_prepare, SCANERR_NONE, target);
     const SCANERR ret = scan_cmdq_wait_for_ready();
-    scanlog_print2("%s prepret=%d ret=%d\n", "scanmech_prepare", prepret, ret);
+    scanlog_print2("%s prepret=%d ret=%d\n", __func__, prepret, ret);
     return prepret != SCANERR_NONE ? prepret : ret;
 }
 
 void scanmech_setup()
 {
-    scanlog_print2("%s\n", "scanmech_setup");
+    scanlog_print2("%s\n", __func__);
     state = SCANMECH_STATE_SETUP;
     if (motor_motion_enabled)
         tell(&scan_mech::setup);
@@ -155,20 +154,20 @@ void scanmech_setup()
 void scanmech_run()
 {
     state = SCANMECH_STATE_RUN;
-    scanlog_print2("%s\n", "scanmech_run");
+    scanlog_print2("%s\n", __func__);
     if (motor_motion_enabled)
         tell(&scan_mech::run);
 }
 
 SCANERR scanmech_done(scanmech_page_end end)
 {
-    scanlog_print2("%s\n", "scanmech_done");
+    scanlog_print2("%s\n", __func__);
     state = SCANMECH_STATE_DONE;
     motor_motion_enabled = true;
     const SCANERR done_ret = call(&scan_mech::page_done, SCANERR_NONE, end);
     const SCANERR ret = scan_cmdq_wait_for_ready();
     state = SCANMECH_STATE_IDLE;
-    scanlog_print2("%s done_ret=%d ret=%d\n", "scanmech_done", done_ret, ret);
+    scanlog_print2("%s done_ret=%d ret=%d\n", __func__, done_ret, ret);
     return done_ret != SCANERR_NONE ? done_ret : ret;
 }
 

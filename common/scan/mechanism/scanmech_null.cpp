@@ -24,7 +24,7 @@ void let_lines_run_freely()
 }
 
 // For stops and pauses: nothing moves.
-void stop(scan_mech &)
+void report_ready(scan_mech &)
 {
     smech_set_mech_status(SCAN_MECH_READY);
 }
@@ -33,7 +33,7 @@ void stop(scan_mech &)
 // next page.
 SCANERR page_prepare(scan_mech &, scan_target_type target)
 {
-    scanlog_print2("%s\n", "smech_null_page_prepare");
+    scanlog_print2("smech_null_page_prepare\n");
     DBG_ASSERT(!scanmech_self.is_open);
     scanmech_self.is_open = true;
     scanmech_self.target = target;
@@ -45,13 +45,13 @@ SCANERR page_prepare(scan_mech &, scan_target_type target)
 
 void setup(scan_mech &)
 {
-    scanlog_print2("%s\n", "smech_null_scan_setup");
+    scanlog_print2("smech_null_scan_setup\n");
     let_lines_run_freely();
 }
 
 void run(scan_mech &)
 {
-    scanlog_print2("%s\n", "smech_null_run");
+    scanlog_print2("smech_null_run\n");
     DBG_ASSERT(scanmech_self.is_open);
     DBG_ASSERT_TEXT_VALUE("0", can_scan(scanmech_self.target), scanmech_self.target);
     smech_set_mech_status(SCAN_MECH_RUNNING);
@@ -59,7 +59,7 @@ void run(scan_mech &)
 
 SCANERR page_done(scan_mech &, scanmech_page_end end)
 {
-    scanlog_print2("%s flags=%d\n", "smech_null_page_done", end);
+    scanlog_print2("smech_null_page_done flags=%d\n", end);
     DBG_ASSERT(scanmech_self.is_open);
     if (!can_scan(scanmech_self.target))
         return SCANERR_NOT_IMPLEMENTED;
@@ -72,7 +72,7 @@ SCANERR page_done(scan_mech &, scanmech_page_end end)
 
 void smech_null_init(scan_mech &mech)
 {
-    scanlog_print2("%s\n", "smech_null_init");
+    scanlog_print2("%s\n", __func__);
     scanmech_self = {};
     mech = {
         .low_water_rows = 50,
@@ -82,12 +82,12 @@ void smech_null_init(scan_mech &mech)
         .page_prepare = page_prepare,
         .run = run,
         .page_done = page_done,
-        .blocking_stop = stop,
-        .resume = stop,
-        .start_pause = stop,
+        .blocking_stop = report_ready,
+        .resume = report_ready,
+        .start_pause = report_ready,
     };
     let_lines_run_freely();
     scanmech_register(mech);
-    scanlog_print2("%s: setting mech status to ready\n", "smech_null_init");
+    scanlog_print2("%s: setting mech status to ready\n", __func__);
     smech_set_mech_status(SCAN_MECH_READY);
 }

@@ -11,13 +11,12 @@ void scan_cmdq_sensor_warmup()
 {
     constexpr std::uint32_t dpi = 300;
     constexpr std::uint32_t scanx = 2676;  // the sensor's pixels at that resolution
-    constexpr std::uint32_t sclkper = scanx / scif_sclkper_pixels + 1;
     constexpr std::uint32_t rows = 20;
     constexpr std::uint32_t usec = 10'000;
 
     scanimg_set_sensor_init_flag(true);
     scan_interrupt_disable();  // until scan_cmdq_launch()
-    scif_queue_scmd(false, sclkper, rows);
+    scif_queue_scmd(false, scif_calc_sclkper(SCAN_CMODE_NONE, dpi, scanx), rows);
     scan_sensor_conf conf;
     scansen_get_sensor_conf(scanimg_only_sensor, SCAN_CMODE_NONE, dpi, conf);
     scif_sensor_setup(conf);

@@ -109,8 +109,7 @@ void arm_check(current_t &current)
     tx_timer_deactivate(current.timer);
     tx_timer_change(current.timer, check_ticks, no_repeat);
     if (tx_status status = tx_timer_activate(current.timer); status != TX_SUCCESS)
-        LOG_LINE(smot_log_id, LOG_ERR, "[smot]%s %s timer error(0x%x)\n", "active", current.name,
-                 status);
+        LOG_LINE(smot_log_id, LOG_ERR, "[smot]active %s timer error(0x%x)\n", current.name, status);
 }
 
 void create_pwm(current_t &current)

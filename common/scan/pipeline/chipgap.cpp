@@ -88,14 +88,13 @@ void chipgap_get_params(std::uint32_t &first_gap, std::uint32_t &segsize)
 void chipgap_precalculate_segment_positions(std::uint32_t left, std::uint32_t right,
                                             std::uint32_t bits_per_pixel)
 {
-    constexpr char who[] = "chipgap_precalculate_segment_positions";
-    scanlog_print2("%s left=%d right=%d bpp=%d first_gap=%d segsize=%d\n", who, left, right,
+    scanlog_print2("%s left=%d right=%d bpp=%d first_gap=%d segsize=%d\n", __func__, left, right,
                    bits_per_pixel, chipgap.first_gap, chipgap.segsize);
     DBG_ASSERT_TEXT("pic_right_margin > pic_left_margin+4", right > left + 4);
     DBG_ASSERT(bits_per_pixel == 8 || bits_per_pixel == 16);
     const auto width = static_cast<std::int32_t>(right - left + 1);
     const auto pixel_pos = static_cast<std::int32_t>(find_first_gap(left));
-    scanlog_print2("%s pixel_pos=%d\n", who, pixel_pos);
+    scanlog_print2("%s pixel_pos=%d\n", __func__, pixel_pos);
 
     chipgap.num_segments = 0;
     add_segment(0, 0, pixel_pos);

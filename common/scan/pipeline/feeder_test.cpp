@@ -1,5 +1,6 @@
 // feeder_test.cpp: sheets from the document feeder, through the stages behind PIE.
 #include "common/base/memory/mlimiter.h"
+#include "common/base/threads/threads.h"
 #include "common/scan/manager/scan_counts.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scan_config.h"
@@ -214,17 +215,13 @@ TEST_F(feeder_scan, ends_well_when_the_cover_is_opened_behind_the_last_sheet)
 
 TEST_F(feeder_scan, finds_the_top_of_each_sheet_while_other_pages_are_computed)
 {
-    constexpr unsigned priority = 15;  // of the image generators
-    tx_thread generator;
-    tx_thread_create(
-        generator, "generator",
-        [](std::uintptr_t) {
-            for (;;) {
-                machine::spin(70ms);
-                tx_thread_sleep(5);
-            }
-        },
-        0, 16384, priority, priority, 0, true);
+    tx_thread generator;  // of images; most of them have this default priority, too
+    threads_start(generator, "generator", [](std::uintptr_t) {
+        for (;;) {
+            machine::spin(70ms);
+            tx_thread_sleep(5);
+        }
+    });
     load(4);
     expect_sheets_cut_at_their_tops(4);
     tx_thread_terminate(generator);

@@ -15,7 +15,7 @@ void fw_margin_setup(const scanvar &sv)
 {
     const auto left = static_cast<std::uint32_t>(sv.scan_area_pixels.x);
     const auto width = static_cast<std::uint32_t>(sv.scan_area_pixels.width);
-    scanlog_print2("%s pixels_in=%d\n", "fw_margin_setup_margins", width);
+    scanlog_print2("fw_margin_setup_margins pixels_in=%d\n", width);
     fw_margin.convert = sv.pic_bpp == 8 ? chipgap_interpolate_row_8 : chipgap_interpolate_row_16;
     chipgap_precalculate_segment_positions(left, left + width - 1,
                                            static_cast<std::uint32_t>(sv.pic_bpp));

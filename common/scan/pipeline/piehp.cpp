@@ -71,7 +71,7 @@ void set_up(const scanvar &sv)
                 .inverted = static_cast<std::uint8_t>(sv.hp_alg_invert_data ? 0xFF : 0),
                 .thresholds = {even_threshold,
                                static_cast<std::uint8_t>(odd_threshold + odd_step * brightness)}};
-    scanlog_print2("%s depth=%d invert=%d\n", "piehp_set_up", halftone.bpp, sv.hp_alg_invert_data);
+    scanlog_print2("piehp_set_up depth=%d invert=%d\n", halftone.bpp, sv.hp_alg_invert_data);
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ row_stage piehp{
 
 piehp_row piehp_calc_row(std::int32_t ppr, std::uint32_t bpp, bool doubling)
 {
-    scanlog_print2("%s ppr=%d bpp=%d\n", "piehp_calc_row", ppr, bpp);
+    scanlog_print2("%s ppr=%d bpp=%d\n", __func__, ppr, bpp);
     DBG_ASSERT_VALUE(bpp == 1 || bpp == 2 || bpp == 4, bpp);
     const auto per_byte = static_cast<std::int32_t>(8 / bpp);
     const std::int32_t unit = static_cast<std::int32_t>(ICE_DMA_BYTE_ALIGN) * per_byte;

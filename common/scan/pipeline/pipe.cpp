@@ -25,40 +25,50 @@ pipe_state scanpipe;
 
 namespace {
 
-constexpr char who[] = "pipe_start";
 constexpr std::uint32_t rows_per_buffer_without_pie = 15;
 
 ATLISTENTRY held_buffers;
 
 // --- how many buffers
 
-// What PIC's write DMA and each of PIE's can take at a time.
-constexpr int pic_descriptors = 64, pie_descriptors = 16;
-
-// Fewer at high resolutions, whose rows are long. A test may have set `base` and `usual`.
+// Fewer at high resolutions, whose rows are long. Buffers for which a DMA has no descriptors wait.
+// The comments give what count_buffers() makes of it by default: `base` is 10 then, and `usual` 20.
 pipe_buffer_counts count_for_dpi(const scanvar &sv, int base, int usual)
 {
-    const bool is_low = sv.dpi == 75 || sv.dpi == 150 || sv.dpi == 300;
-    const int half = pic_descriptors / 2, for_pie = std::min(usual, pie_descriptors);
+    const int pic_all = pic_wdma_get_max_descriptors(), pic_half = pic_all / 2;
+    const int pie_all = pie_ddma_max_descriptors();
+    const int for_pie = std::min(usual, pie_all), few = std::min(usual, pie_all / 4);
+    const int pic_few = std::min(base - 2, pic_half);
+    const int many = std::max(usual, pic_half), most = std::max(usual, pic_all);
+    const int up_to_half = std::min(usual, pic_half);
     if (sv.cmode == SCAN_CMODE_COLOR) {
-        if (sv.dpi == 1200) {
-            const int least = std::min(pie_descriptors / 4, usual);
-            return {.pic = std::min(base - 2, half), .pie_read = least, .pie_write = least};
+        switch (sv.dpi) {
+        case 75:
+        case 150:
+        case 300:
+            return {.pic = many, .pie_read = many, .pie_write = up_to_half};  // 32, 32, 20
+        case 600:
+            return {.pic = up_to_half, .pie_read = for_pie, .pie_write = for_pie};  // 20, 16, 16
+        case 1200:
+            return {.pic = pic_few, .pie_read = few, .pie_write = few};  // 8, 4, 4
+        default:
+            return {.pic = many, .pie_read = for_pie, .pie_write = for_pie};  // 32, 16, 16
         }
-        if (sv.dpi == 600)
-            return {.pic = std::min(half, usual), .pie_read = for_pie, .pie_write = for_pie};
-        const int many = std::max(half, usual);
-        return {.pic = many,
-                .pie_read = is_low ? many : for_pie,
-                .pie_write = is_low ? std::min(half, usual) : for_pie};
     }
-    if (sv.dpi == 1200)
-        return {.pic = std::max(half, usual), .pie_read = for_pie, .pie_write = for_pie};
-    const int all = std::max(usual, pic_descriptors);
-    return {.pic = all, .pie_read = is_low || sv.dpi == 600 ? all : for_pie, .pie_write = for_pie};
+    switch (sv.dpi) {
+    case 75:
+    case 150:
+    case 300:
+    case 600:
+        return {.pic = most, .pie_read = most, .pie_write = for_pie};  // 60, 64, 16
+    case 1200:
+        return {.pic = many, .pie_read = for_pie, .pie_write = for_pie};  // 32, 16, 16
+    default:
+        return {.pic = most, .pie_read = for_pie, .pie_write = for_pie};  // 60, 16, 16
+    }
 }
 
-// An enlargement takes more of them.
+// How many buffers each stage gets. An enlargement takes more.
 pipe_buffer_counts count_buffers(const scanvar &sv)
 {
     std::int32_t base, extra, usual;
@@ -69,8 +79,8 @@ pipe_buffer_counts count_buffers(const scanvar &sv)
     pipe_buffer_counts counts = count_for_dpi(sv, base, usual);
     counts.halftone = usual;
     constexpr int spare_descriptors = 4;
-    if (counts.pic >= pic_descriptors)
-        counts.pic = pic_descriptors - spare_descriptors;
+    if (const int all = pic_wdma_get_max_descriptors(); counts.pic >= all)
+        counts.pic = all - spare_descriptors;
 
     const auto times = [](const fraction &f) { return (f.numer + f.denom / 2) / f.denom; };
     const std::int32_t scale = std::max(times(sv.pie_scale.x), times(sv.pie_scale.y));
@@ -216,7 +226,7 @@ void reset_state(const pipe_rows &rows, std::uint32_t flags)
 
 std::span<const std::uint8_t> pipe_channels(unsigned count)
 {
-    static constexpr std::uint8_t all[] = {0, 1, 2, 3, 4, 5};
+    static constexpr std::uint8_t all[pipe_most_channels] = {0, 1, 2, 3, 4, 5};
     return std::span{all}.first(count);
 }
 
@@ -226,15 +236,15 @@ int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer)
         return 0;
     // It lets one go when it has more rows than these, and keeps the last one of the page.
     const std::uint32_t buffers = pipe_cutter_reserve_rows / rows_per_buffer + 2;
-    scanlog_print2("%s pipecutter requires rows=%d so increase buffers of rows=%d by buffers=%d\n",
-                   "calc_extra_buffers_for_pipecut", pipe_cutter_reserve_rows, rows_per_buffer,
-                   buffers);
+    scanlog_print2("calc_extra_buffers_for_pipecut pipecutter requires rows=%d so increase buffers "
+                   "of rows=%d by buffers=%d\n",
+                   pipe_cutter_reserve_rows, rows_per_buffer, buffers);
     return static_cast<int>(buffers);
 }
 
 SCANERR pipe_onetime_init()
 {
-    scanlog_print2("%s\n", "pipe_onetime_init");
+    scanlog_print2("%s\n", __func__);
     pie_rdma_onetime_init();
     pie_wdma_onetime_init();
     piems_rdma_init();
@@ -254,7 +264,7 @@ SCANERR pipe_onetime_init()
 
 SCANERR pipe_start(std::uint32_t pixels_per_row, const pipe_rows &rows, std::uint32_t flags)
 {
-    scanlog_print2("%s ppr=%d ser=%d per=%d flags=0x%x\n", who, pixels_per_row, rows.scanner,
+    scanlog_print2("%s ppr=%d ser=%d per=%d flags=0x%x\n", __func__, pixels_per_row, rows.scanner,
                    rows.pie, flags);
     reset_state(rows, flags);
     pic_interrupt_disable();

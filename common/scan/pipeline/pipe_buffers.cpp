@@ -84,7 +84,7 @@ bool pipe_topoff(const producer &to, icebuf *&buffer)
     buffer->num_rows = 0;
     if (!buffer->data) {
         if (scan_get_debug_flags() & SCAN_CONFIG_PIPEDRAIN) {
-            scanlog_print2("%s allowing the pipe to drain,scan_config=0x%x\n", "pipe_topoff",
+            scanlog_print2("%s allowing the pipe to drain,scan_config=0x%x\n", __func__,
                            scan_get_debug_flags());
             to.add_empty(channel, buffer);
             scanpipe.lacks_memory = true;
@@ -184,7 +184,6 @@ void pipe_send_rows(std::uint8_t page_side, icebuf &buffer, bool last)
 
 void pipe_send_copy(const icebuf &buffer, bool last)
 {
-    constexpr char who[] = "dup_data_to_scanman";
     constexpr std::uint32_t rows_less_each_time = 6;
     ice_dma_invalidate(buffer.data, buffer.num_rows * buffer.bytes_per_row);
     for (std::uint32_t rows = buffer.num_rows; rows > 0;
@@ -193,8 +192,9 @@ void pipe_send_copy(const icebuf &buffer, bool last)
         icebuf copy = buffer;
         copy.data = ice_dma_alloc(datalen);
         if (!copy.data) {
-            scanlog_print1("%s unable to clone buffer num_rows=%d datalen=%d freemem=%d\n", who,
-                           rows, datalen, scanmem_get_free());
+            scanlog_print1(
+                "dup_data_to_scanman unable to clone buffer num_rows=%d datalen=%d freemem=%d\n",
+                rows, datalen, scanmem_get_free());
             continue;
         }
         std::memcpy(copy.data, buffer.data, datalen);
@@ -203,6 +203,7 @@ void pipe_send_copy(const icebuf &buffer, bool last)
         pipe_send_rows(buffer.sensor_num, copy, last);
         return;
     }
-    scanlog_print1("%s giving up; unable to clone buffer num_rows=%d datalen=%d freemem=%d\n", who,
-                   buffer.num_rows, buffer.num_rows * buffer.bytes_per_row, scanmem_get_free());
+    scanlog_print1(
+        "dup_data_to_scanman giving up; unable to clone buffer num_rows=%d datalen=%d freemem=%d\n",
+        buffer.num_rows, buffer.num_rows * buffer.bytes_per_row, scanmem_get_free());
 }

@@ -58,10 +58,10 @@ void take_next_marker(cutter_channel &ch)
     ch.has_marker = !ch.markers.is_empty();
     ch.curr_marker = ch.markers.pop();
     if (ch.has_marker)
-        scanlog_print2("%s row_num=%d is now our current marker\n", "channel_flush_icebuf",
+        scanlog_print2("channel_flush_icebuf row_num=%d is now our current marker\n",
                        ch.curr_marker);
     else
-        scanlog_print2("%s no new marker\n", "channel_flush_icebuf");
+        scanlog_print2("channel_flush_icebuf no new marker\n");
 }
 
 // The page begins with this row of the buffer: it moves to the front.
@@ -70,8 +70,8 @@ void cut_top(icebuf &buffer, std::uint32_t row)
     if (row == 0)
         return;
     buffer.num_rows -= row;
-    scanlog_print2("%s copying rows=%d to top of icebuf=%p\n", "channel_flush_icebuf",
-                   buffer.num_rows, &buffer);
+    scanlog_print2("channel_flush_icebuf copying rows=%d to top of icebuf=%p\n", buffer.num_rows,
+                   &buffer);
     ice_dma_invalidate(buffer.data, (row + buffer.num_rows) * buffer.bytes_per_row);
     std::memmove(buffer.data, buffer.data + row * buffer.bytes_per_row,
                  buffer.num_rows * buffer.bytes_per_row);
@@ -79,8 +79,9 @@ void cut_top(icebuf &buffer, std::uint32_t row)
 
 void cut_bottom(icebuf &buffer, std::uint32_t rows)
 {
-    scanlog_print2("%s changing icebuf %p from num_rows=%d to num_rows=%d (max_rows=%d)\n",
-                   "channel_flush_icebuf", &buffer, buffer.num_rows, rows, buffer.max_rows);
+    scanlog_print2(
+        "channel_flush_icebuf changing icebuf %p from num_rows=%d to num_rows=%d (max_rows=%d)\n",
+        &buffer, buffer.num_rows, rows, buffer.max_rows);
     buffer.num_rows = rows;
 }
 
@@ -147,7 +148,7 @@ bool channel_flush_icebuf(std::uint8_t page_side, cutter_channel &ch)
 void pipe_cutter_open(std::uint8_t page_side, std::span<const std::uint8_t> channels,
                       std::uint32_t page_rows, pipe_cutter_send send, pipe_cutter_recycle recycle)
 {
-    scanlog_print2("%s nc=%d side=%d\n", "pipe_cutter_open", channels.size(), page_side);
+    scanlog_print2("%s nc=%d side=%d\n", __func__, channels.size(), page_side);
     pipe_cutter &cutter = cutter_of(page_side);
     DBG_ASSERT_TEXT("!mm->is_open", !cutter.is_open);
     cutter.is_open = true;
@@ -164,7 +165,7 @@ void pipe_cutter_open(std::uint8_t page_side, std::span<const std::uint8_t> chan
 
 void pipe_cutter_close()
 {
-    scanlog_print2("%s\n", "pipe_cutter_close");
+    scanlog_print2("%s\n", __func__);
     for_open_channels([](std::uint8_t, cutter_channel &ch) {
         icebuf_free_list(ch.running, ch.num_running);
         if (ch.last_rows)
@@ -195,7 +196,7 @@ void pipe_cutter_add_buffer(std::uint8_t page_side, icebuf *&buffer)
 
 void pipe_cutter_add_marker(std::int32_t rownum)
 {
-    scanlog_print2("%s rownum=%d\n", "pipe_cutter_add_marker", rownum);
+    scanlog_print2("%s rownum=%d\n", __func__, rownum);
     for_open_channels([=](std::uint8_t, cutter_channel &ch) {
         const std::int32_t row = rownum + ch.page_side_offset;
         if (ch.has_marker) {
@@ -211,7 +212,7 @@ void pipe_cutter_add_marker(std::int32_t rownum)
 
 void pipe_cutter_set_page_side_offset(std::uint8_t page_side, std::int32_t offset)
 {
-    scanlog_print2("%s side=%d offset=%d\n", "pipe_cutter_set_page_side_offset", page_side, offset);
+    scanlog_print2("%s side=%d offset=%d\n", __func__, page_side, offset);
     for (cutter_channel &ch : cutter_of(page_side).channels)
         ch.page_side_offset = offset;
 }
@@ -219,7 +220,7 @@ void pipe_cutter_set_page_side_offset(std::uint8_t page_side, std::int32_t offse
 // Channel by channel in turn, so that the colours of a row leave together.
 void pipe_cutter_flush()
 {
-    scanlog_print2("%s\n", "pipe_cutter_flush");
+    scanlog_print2("%s\n", __func__);
     for (std::uint8_t side = 0; side < MAX_PIPE_CUTTERS; ++side) {
         bool flushed;
         do {

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr char who[] = "pipe_wait";
-
 // In 300ths of an inch, along the paper.
 constexpr std::uint32_t longest_gap = 2300;
 constexpr std::uint32_t longest_sheet = 5000;
@@ -65,7 +63,7 @@ void log_place(std::uint32_t end_rows)
     if (feeder.logged_in_page == path.in_page)
         return;
     feeder.logged_in_page = path.in_page;
-    scanlog_print2("%s in_page=%d counter=%d tof=%d bof=%d end=%d\n", who, path.in_page,
+    scanlog_print2("pipe_wait in_page=%d counter=%d tof=%d bof=%d end=%d\n", path.in_page,
                    path.row_counter, path.tof, path.bof, end_rows);
 }
 
@@ -129,7 +127,7 @@ pipe_end follow_gap(std::uint32_t end_rows)
         return {};
     if (adf_get_paper_present())
         return try_next_sheet();
-    scanlog_print2("%s end of input at (row - bofrow)=%d pipecut_lenght = %d \n", who, distance,
+    scanlog_print2("pipe_wait end of input at (row - bofrow)=%d pipecut_lenght = %d \n", distance,
                    end_rows);
     return end_document();
 }
@@ -161,7 +159,7 @@ pipe_end follow_sheet()
     }
     if (rows_behind(path.tof) <= static_cast<std::int32_t>(to_rows(longest_sheet)))
         return {};
-    scanlog_print1("%s jam at row=%d tofrow=%d\n", who, path.row_counter, path.tof);
+    scanlog_print1("pipe_wait jam at row=%d tofrow=%d\n", path.row_counter, path.tof);
     return fail_with_jam();
 }
 
@@ -267,11 +265,11 @@ pipe_end pipe_feeder_event(const scan_msg_t &message)
     if (!scanpipe.use_cutter)
         return {};
     if (message.param1 != ADF_EVENT_PAGE_POSITION) {
-        scanlog_print2("%s ignoring adf paper event=%d value=%d\n", who, message.param1,
+        scanlog_print2("pipe_wait ignoring adf paper event=%d value=%d\n", message.param1,
                        message.param2);
         return {};
     }
-    scanlog_print2("%s adf paper event=%d value=%d value2=%d\n", who, message.param1,
+    scanlog_print2("pipe_wait adf paper event=%d value=%d value2=%d\n", message.param1,
                    message.param2, message.param3);
     adf_page_gapper_poll(feeder.gapper);
     place_marker(message.param2 != 0);
@@ -293,6 +291,6 @@ pipe_end pipe_feeder_resume()
         return {};
     if (scerr != SCANERR_ADF_EMPTY)
         return scerr;
-    scanlog_print1("%s adf empty so ending scan\n", who);
+    scanlog_print1("pipe_wait adf empty so ending scan\n");
     return SCANERR_NONE;
 }

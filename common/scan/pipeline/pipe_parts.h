@@ -60,6 +60,7 @@ struct pipe_state {
 };
 extern pipe_state scanpipe;
 
+constexpr unsigned pipe_most_channels = 6;  // that a stage can have
 // The first channels of any stage.
 std::span<const std::uint8_t> pipe_channels(unsigned count);
 

@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr char who[] = "pic_start";
-
 void set_normaliser(const scanvar &sv)
 {
     scan_sensor_conf conf;
@@ -40,11 +38,11 @@ void pic_margin_setup(const scanvar &sv)
 {
     const auto left = static_cast<std::uint32_t>(sv.scan_area_pixels.x);
     const auto right = left + static_cast<std::uint32_t>(sv.scan_area_pixels.width) - 1;
-    scanlog_print2("%s svid=%d\n", "pic_margin_setup", sv.id);
+    scanlog_print2("%s svid=%d\n", __func__, sv.id);
     pic_marg_set_left(left);
     pic_marg_set_right(right);
     pic_marg_set_bypass(false);
-    scanlog_print2("%s left=%d right=%d\n", "pic_margin_setup", left, right);
+    scanlog_print2("%s left=%d right=%d\n", __func__, left, right);
     // A picture from a test source brings its own width.
     if (!scanpipe.no_cmdq)
         DBG_ASSERT_TEXT_VALUE("pic_right_margin < scanx", right < scanimg_get_scanx(), right);
@@ -71,7 +69,7 @@ int fit_buffers(std::uint32_t rows, std::uint32_t rows_per_buffer, int buffers)
 {
     const auto all = static_cast<int>((rows + rows_per_buffer - 1) / rows_per_buffer);
     if (all < buffers && !scanpipe.use_cutter) {
-        scanlog_print2("%s dropping buffer count to pbc=%d\n", who, all);
+        scanlog_print2("pic_start dropping buffer count to pbc=%d\n", all);
         return all;
     }
     const scan_mech &mech = scanmech_get();
@@ -81,7 +79,7 @@ int fit_buffers(std::uint32_t rows, std::uint32_t rows_per_buffer, int buffers)
                       (feeds_pie ? PIEMS_RDMA_KEPT_BUFFERS : 0);
     if (buffers > 1 && buffers < least) {
         buffers = least;
-        scanlog_print2("%s change buffer count to pbc=%d for high water\n", who, buffers);
+        scanlog_print2("pic_start change buffer count to pbc=%d for high water\n", buffers);
     }
     return buffers;
 }
@@ -124,7 +122,8 @@ SCANERR pipe_start_pic(const pic_ppr_calc &widths, std::uint32_t rows,
     constexpr std::uint32_t small_buffer = 5;  // in rows; each buffer costs an interrupt
     if (rows_per_buffer <= small_buffer)
         rows_per_buffer *= 4;
-    scanlog_print2("%s trp=%d ppr=%d rpb=%d pbc=%d\n", who, rows, pixels, rows_per_buffer, buffers);
+    scanlog_print2("pic_start trp=%d ppr=%d rpb=%d pbc=%d\n", rows, pixels, rows_per_buffer,
+                   buffers);
 
     set_normaliser(sv);
     set_scaler(widths);

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr char who[] = "pie_start";
-
 // --- the width of the rows that PIE writes
 
 struct pie_width {
@@ -93,7 +91,7 @@ std::uint32_t get_rows_per_buffer(const scanvar &sv, std::int32_t strip_rows)
     // The copier wants few large buffers.
     constexpr std::uint32_t copy_rows = 64;
     if (sv.job_type == ejob_Copy || sv.job_type == ejob_ID_Copy) {
-        scanlog_print2("%s set copy_rows to 64!!!\n", who);
+        scanlog_print2("pie_start set copy_rows to 64!!!\n");
         return copy_rows;
     }
     const std::int32_t least = std::max(sv.pie_min_rows_per_buffer, 1);
@@ -105,7 +103,8 @@ std::uint32_t get_rows_per_buffer(const scanvar &sv, std::int32_t strip_rows)
 std::uint32_t get_least_rows(const pie_strip &strip, const pie_scale &scale, int mode,
                              std::uint32_t rows_per_buffer)
 {
-    constexpr int strips = 100;  // their heights repeat
+    // A lower strip that comes more rarely doesn't matter: the stage has spare buffers.
+    constexpr int strips = 100;
     pie_strip_predictor predictor;
     pie_strip_predictor_init(&predictor, strip.xy_in, scale.y_numer, scale.y_denom, scale.y_scale,
                              mode);
@@ -157,7 +156,7 @@ piehp_row calc_halftone_row(const scanvar &sv, std::int32_t pixels)
 
 SCANERR start_halftone(const scanvar &sv, const piehp_row &row, int buffers, pipe_image &image)
 {
-    scanlog_print2("%s total_rows=%d pin=%d pout=%d bin=%d bout=%d ss=%d bpp=%d\n", "hp_start",
+    scanlog_print2("hp_start total_rows=%d pin=%d pout=%d bin=%d bout=%d ss=%d bpp=%d\n",
                    image.rows, row.pixels_in, row.pixels_out, row.bytes_in, row.bytes_out,
                    image.rows_per_buffer, sv.hp_bpp);
     buffers += pipe_count_held_buffers(stage_halftone_write, image.rows_per_buffer);
@@ -185,7 +184,7 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
                        const pie_strip &strip, const pie_scale &scale, pipe_image &image)
 {
     const scanvar &sv = scanvar_current();
-    scanlog_print2("%s\n", who);
+    scanlog_print2("pie_start\n");
     pie_width width = calc_width(image.pixels, sv, scale);
     piehp_row halftone_row{};
     if (sv.use_hp) {
@@ -243,7 +242,7 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
 
 void pipe_finish_pie()
 {
-    scanlog_print2("%s\n", "pie_done");
+    scanlog_print2("pie_done\n");
     for (std::uint8_t channel : scanpipe.stages[stage_pie_read].channels)
         pie_rdma_channel_disable(channel);
     for (std::uint8_t channel : scanpipe.stages[stage_pie_write].channels)

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr char who[] = "pipe_calc_rows";
-
 using strip_bounds = std::int32_t[STRIP_BOUNDS];
 
 // The strip with the last row that the page needs.
@@ -28,7 +26,7 @@ void find_last_strip(pie_strip_predictor &predictor, std::int32_t expected_rows,
         ++num_strips;
         DBG_ASSERT_TEXT("num_strips<100000", num_strips < most_strips);
     } while (strip[STRIP_READ_LAST] < expected_rows - 1);
-    scanlog_print2("%s done strip=[%d,%d][%d,%d] num_strips=%d\n", "find_last_strip",
+    scanlog_print2("%s done strip=[%d,%d][%d,%d] num_strips=%d\n", __func__,
                    strip[STRIP_READ_FIRST], strip[STRIP_READ_LAST], strip[STRIP_WRITE_FIRST],
                    strip[STRIP_WRITE_LAST], num_strips);
 }
@@ -75,7 +73,7 @@ pipe_rows pipe_calc_rows(std::uint32_t expected_rows)
     find_last_strip(predictor, expected, last);
     const auto client_rows_out = static_cast<std::int32_t>(static_cast<std::int64_t>(expected) *
                                                            scale.y_numer / scale.y_denom);
-    scanlog_print2("%s client_rows_out=%d\n", who, client_rows_out);
+    scanlog_print2("%s client_rows_out=%d\n", __func__, client_rows_out);
     // The scale is rounded down, so a row may be missing.
     while (std::min(rows_out(last[STRIP_READ_LAST] + 1), predictor.next_write_row) <
            client_rows_out) {
@@ -86,7 +84,7 @@ pipe_rows pipe_calc_rows(std::uint32_t expected_rows)
     }
     const std::int32_t last_row = last[STRIP_READ_LAST];
     const std::int32_t needed = round_up(strip.overlap_rows + last_row + 1, strip.rdma_in);
-    scanlog_print2("%s in=%d out=%d expected=%d needed=%d lrls=%d\n", who, strip.rdma_in,
+    scanlog_print2("%s in=%d out=%d expected=%d needed=%d lrls=%d\n", __func__, strip.rdma_in,
                    strip.wdma_out, expected, needed, last_row);
     return {.scanner = static_cast<std::uint32_t>(needed),
             .pie = static_cast<std::uint32_t>(last_row + 1)};

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/base/debug/dbg.h"
+#include "common/scan/pipeline/pipe_parts.h"
 #include "common/scan/support/scanlog.h"
 #include "kits/tcpip/sockets.h"
 
@@ -10,13 +11,12 @@ namespace {
 
 constexpr std::uint16_t first_port = 50210;
 constexpr int patience_ms = 30'000;
-constexpr unsigned max_channels = 6;
 
 struct {
     std::uint32_t address = 0;
     pipe_tap selected = PIPETAP_NONE;
     pipe_tap open = PIPETAP_NONE;  // whose rows the running scan sends
-    int sockets[max_channels] = {-1, -1, -1, -1, -1, -1};
+    int sockets[pipe_most_channels] = {-1, -1, -1, -1, -1, -1};
 } sink;
 
 void report_error(int socket, const char *operation)

@@ -31,8 +31,6 @@
 
 namespace {
 
-constexpr char who[] = "pipe_wait";
-
 // --- where buffers go
 
 // To the client, or to the cutter before it. The buffer then returns to the stage that made it.
@@ -172,7 +170,7 @@ pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
 {
     auto *buffer = static_cast<icebuf *>(message.param3);
     icebuf_sanity(buffer);
-    const bool last = message.param2 == 1;
+    const bool last = ice_dma_is_last(message);
     const std::uint8_t channel = buffer->channel;
     pipe_stage_state &state = scanpipe.stages[from.stage];
     scanpipe.last_unblocked = tx_time_get();
@@ -198,7 +196,7 @@ pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
 pipe_end handle_mech_status(const scan_msg_t &message)
 {
     const auto status = static_cast<scan_mech_status>(message.param1);
-    scanlog_print2("%s mech status change param1=%d\n", who, status);
+    scanlog_print2("pipe_wait mech status change param1=%d\n", status);
     scan_cmdq_mech_status_change(status);
     return scanpipe.use_cutter && status == SCAN_MECH_READY ? pipe_feeder_resume() : pipe_end{};
 }
@@ -215,7 +213,7 @@ pipe_end handle_event(const scan_msg_t &message)
         piemux_wdma_strip_done(bank, channel);
         return {};
     case SMSG_AFE_FAILURE:
-        scanlog_print1("%s afe failure param1=0x%x\n", who, message.param1);
+        scanlog_print1("pipe_wait afe failure param1=0x%x\n", message.param1);
         return SCANERR_CANCELLED;
     case SMSG_CMDQ_DONE:
         scanlog_print2("scan command complete\n");
@@ -269,7 +267,7 @@ bool is_blocked_by_memory()
 pipe_end pipe_poll()
 {
     if (scan_get_debug_flags() & SCAN_CONFIG_PIPEDRAIN) {
-        scanlog_print2("%s allowing the pipe to drain\n", "pipe_poll");
+        scanlog_print2("%s allowing the pipe to drain\n", __func__);
         return {};
     }
     if (!scanpipe.hold_pic_buffers)
@@ -296,7 +294,7 @@ pipe_end handle_next_message()
                              scanpipe.lacks_memory ? retry_usec : patience_usec) == SCANERR_NONE)
         return handle(message);
     const auto waiting = [](pipe_stage stage) { return scanpipe.stages[stage].waiting; };
-    scanlog_print2("%s no messages; wait some more\n", who);
+    scanlog_print2("pipe_wait no messages; wait some more\n");
     scanlog_print2("scan_wait=0x%x pic_wait=0x%x pie_wait=0x%x hp_wait=0x%x\n",
                    scanpipe.waits_for_cmdq, waiting(stage_pic),
                    waiting(stage_pie_read) << 8 | waiting(stage_pie_write),
@@ -306,7 +304,7 @@ pipe_end handle_next_message()
 
 void stop_scan(SCANERR retcode)
 {
-    scanlog_print2("%s escape retcode=%d\n", who, retcode);
+    scanlog_print2("pipe_wait escape retcode=%d\n", retcode);
     if (!scanpipe.no_cmdq)
         scan_cmdq_stop();
     pipe_cancel();
@@ -317,7 +315,6 @@ void stop_scan(SCANERR retcode)
 
 void handle_after_cancel(const scan_msg_t &message)
 {
-    constexpr char canceller[] = "pipe_cancel";
     if (scanpipe.netread && pipenet_discard(message))
         return;
     if (find_stage(message.msgType)) {
@@ -333,7 +330,7 @@ void handle_after_cancel(const scan_msg_t &message)
         scanlog_print2("scan command queue empty\n");
         break;
     case SMSG_AFE_FAILURE:
-        scanlog_print1("%s afe failure param1=0x%x\n", canceller, message.param1);
+        scanlog_print1("pipe_cancel afe failure param1=0x%x\n", message.param1);
         break;
     case SMSG_MECH_STATUS:
         scan_cmdq_mech_status_change(static_cast<scan_mech_status>(message.param1));
@@ -342,7 +339,7 @@ void handle_after_cancel(const scan_msg_t &message)
         scanmech_fault_msg(message);
         break;
     case SMSG_ADF_EVENT:
-        scanlog_print2("%s ignoring adf paper event=%d value=%d\n", canceller, message.param1,
+        scanlog_print2("pipe_cancel ignoring adf paper event=%d value=%d\n", message.param1,
                        message.param2);
         break;
     case SMSG_MECH_IOCTL:
@@ -376,7 +373,7 @@ void cancel_stages()
 
 SCANERR pipe_wait()
 {
-    scanlog_print2("%s\n", who);
+    scanlog_print2("%s\n", __func__);
     start_waiting();
     if (scanpipe.use_cutter) {
         pipe_pages_start();
@@ -402,7 +399,7 @@ SCANERR pipe_wait()
 // The stages stop first, so that no more buffers come.
 void pipe_cancel()
 {
-    scanlog_print2("%s canceling scan\n", "pipe_cancel");
+    scanlog_print2("%s canceling scan\n", __func__);
     cancel_stages();
     scan_msg_t message;
     while (scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE)

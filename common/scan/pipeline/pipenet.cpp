@@ -83,7 +83,7 @@ void receive(net_channel &ch)
         if (ch.filled_bytes == wanted)
             finish_buffer(ch);
     } else if (received == 0 || tfGetSocketError(ch.socket) != TM_EWOULDBLOCK) {
-        scanlog_print1("early close of %s! channel=%d socket=%d pending_rows=%d\n", "piernet",
+        scanlog_print1("early close of piernet! channel=%d socket=%d pending_rows=%d\n",
                        ch.filling->channel, ch.socket, ch.rows_left);
         ch.rows_left = 0;
         post(SMSG_PIERNET_SHORT, std::exchange(ch.filling, nullptr));
@@ -118,7 +118,7 @@ void *pienet_task(void *)
                 receive(ch);
         }
     }
-    scanlog_print2("%s all sockets done\n", "pienet_task");
+    scanlog_print2("%s all sockets done\n", __func__);
     return nullptr;
 }
 
@@ -163,7 +163,7 @@ void close(int &socket)
 SCANERR pipenet_open(std::span<const std::uint8_t> channels, std::uint32_t rows,
                      std::uint32_t rows_per_buffer, std::uint32_t bytes_per_row)
 {
-    scanlog_print2("%s rows_in=%d bpr=%d rpb=%d bpc=%d\n", "pipenet_multichannel_open", rows,
+    scanlog_print2("pipenet_multichannel_open rows_in=%d bpr=%d rpb=%d bpc=%d\n", rows,
                    bytes_per_row, rows_per_buffer, buffers_per_channel);
     net.count = channels.size();
     net.stop = false;

@@ -13,8 +13,7 @@
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/buffers/ice_dma.h"
 #include "common/scan/mechanism/ring.h"
-
-constexpr unsigned row_stage_channels = 6;
+#include "common/scan/pipeline/pipe_parts.h"
 
 struct row_stage_side {
     struct rows {
@@ -31,8 +30,8 @@ struct row_stage_side {
 
     icebuf_tag tag;  // of its buffers
     ice_dma_mm manager;
-    ice_dma_channel manager_channels[row_stage_channels];
-    channel_queue queues[row_stage_channels];
+    ice_dma_channel manager_channels[pipe_most_channels];
+    channel_queue queues[pipe_most_channels];
 };
 
 struct row_stage {

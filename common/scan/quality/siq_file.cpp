@@ -252,8 +252,7 @@ private:
             set_.entries.push_back(std::move(entry));
             return;
         }
-        scanlog_print2("%s %d\n", "merge_duplicate",
-                       static_cast<int>(earlier - set_.entries.begin()));
+        scanlog_print2("merge_duplicate %d\n", static_cast<int>(earlier - set_.entries.begin()));
         *earlier = std::move(entry);
     }
 

@@ -48,7 +48,7 @@ void build_curve(bool &valid, uint32_array &curve, int gamma, const clip_levels 
 {
     if (!make(valid, curve, PIE_CSC_RGB_LUT_SIZE))
         return;
-    scanlog_print2("%s gamma=%d bc=%d wc=%d rgb_tint=%d\n", "init_csc_rgb_lut", gamma, clip.black,
+    scanlog_print2("init_csc_rgb_lut gamma=%d bc=%d wc=%d rgb_tint=%d\n", gamma, clip.black,
                    clip.white, tint);
     for (int level = 0; level < PIE_CSC_RGB_LUT_SIZE; ++level) {
         double stretched = (level - clip.black) * 255.0 / (clip.white - clip.black);
@@ -65,8 +65,8 @@ void quality_build_mono_tones(scanvar &sv)
 {
     if (!make(sv.tcns_lut_valid, sv.tcns_lut, PIE_TCNS_LUT_SIZE))
         return;
-    scanlog_print2("%s gamma=%d contrast=%d brightness=%d bc=%d wc=%d\n", "init_mono_tcns_lut",
-                   sv.gamma, sv.contrast, sv.brightness, sv.black_clip[0], sv.white_clip[0]);
+    scanlog_print2("init_mono_tcns_lut gamma=%d contrast=%d brightness=%d bc=%d wc=%d\n", sv.gamma,
+                   sv.contrast, sv.brightness, sv.black_clip[0], sv.white_clip[0]);
     // More brightness brings the white end nearer.
     float white = sv.white_clip[0] + 127 * (1 - static_cast<float>(sv.brightness) / 100);
     clip_levels clip{sv.black_clip[0], static_cast<int>(std::clamp(white, 0.0f, 65535.0f))};
@@ -83,8 +83,7 @@ void quality_build_color_tones(scanvar &sv)
 {
     if (!make(sv.tcns_lut_valid, sv.tcns_lut, PIE_TCNS_LUT_SIZE))
         return;
-    scanlog_print2("%s contrast=%d brightness=%d\n", "init_color_tcns_lut", sv.contrast,
-                   sv.brightness);
+    scanlog_print2("init_color_tcns_lut contrast=%d brightness=%d\n", sv.contrast, sv.brightness);
     auto byte = [](double tone) {
         return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tone_levels - 1.0)) / 4;
     };
@@ -110,7 +109,7 @@ void scanvar_build_pic_tone(scanvar &sv)
     clip_levels clip{sv, 0};
     if (sv.is_black_and_white)
         clip = move_threshold(sv, clip);
-    scanlog_print2("%s gamma=%d bc=%d wc=%d\n", "init_scan_pic_bdr_lut", sv.gamma, clip.black,
+    scanlog_print2("init_scan_pic_bdr_lut gamma=%d bc=%d wc=%d\n", sv.gamma, clip.black,
                    clip.white);
     constexpr int size = PIC_BDR_LUT_SIZE;
     double slope = size / 4.0 / (clip.white - clip.black);
@@ -140,7 +139,7 @@ SCANERR scanvar_build_sharpening(scanvar &sv)
     SCANERR scerr = uint32_array_ensure(sv.mf_ai_lut_valid, sv.mf_ai_lut, PIE_FILTER_LUT_SIZE);
     if (scerr != SCANERR_NONE || !sv.mf_ai_lut.data)
         return scerr;
-    scanlog_print2("%s sharp=%d\n", "init_filter_ai_lut", sv.sharpness);
+    scanlog_print2("init_filter_ai_lut sharp=%d\n", sv.sharpness);
     auto gain = static_cast<std::uint32_t>(
         std::clamp<std::int64_t>(32 * std::int64_t{sv.sharpness} / 100 - 32, -32, 127));
     std::ranges::fill(sv.mf_ai_lut.entries(),

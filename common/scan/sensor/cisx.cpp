@@ -113,7 +113,7 @@ void set_pace(std::int32_t usual_pace)
 void set_pixels(std::uint32_t channel, const cisx_segment &segment)
 {
     const auto &[dummy, data, append] = segment;
-    scanlog_print2("%s ch=%d dummy=%d data=%d append=%d\n", "cisx_set_pixels", channel, dummy, data,
+    scanlog_print2("cisx_set_pixels ch=%d dummy=%d data=%d append=%d\n", channel, dummy, data,
                    append);
     register_write(chan0pix + 4 * channel, {dummy_pixels(dummy), data_pixels(data)});
     if (append && channel < 2)
@@ -143,7 +143,7 @@ void load(const cisx_channel &cch, std::int32_t row, std::uint8_t *data)
     ddma_descriptor &descriptor = cch.desc_list.list[row];
     descriptor.src_addr = descriptor.fw_src_addr = bus_address(data);
     descriptor.length = cch.bytes_per_row;
-    scanlog_print2("%s cpu_addr=%x dma_addr=%x len=%d\n", "cisx_channel_load", descriptor.src_addr,
+    scanlog_print2("cisx_channel_load cpu_addr=%x dma_addr=%x len=%d\n", descriptor.src_addr,
                    descriptor.src_addr, descriptor.length);
     ddma_descriptor_flush(&descriptor);
 }
@@ -163,13 +163,12 @@ SCANERR alloc_rows(std::uint32_t size)
     if (!mm.cisx_buf)
         mm.cisx_buf = ice_dma_alloc(mm.size);
     if (!mm.cisx_buf) {
-        scanlog_print1("%s unable to allocate numbytes=%d\n", "cisx_open", mm.size);
+        scanlog_print1("cisx_open unable to allocate numbytes=%d\n", mm.size);
         mm = {};
         return SCANERR_OUT_OF_MEMORY;
     }
-    scanlog_print2(mm.is_fast_memory ? "%s using numbytes=%d of fast memory\n"
-                                     : "%s using numbytes=%d of regular memory\n",
-                   "cisx_open", mm.size);
+    scanlog_print2("cisx_open using numbytes=%d of %s memory\n", mm.size,
+                   mm.is_fast_memory ? "fast" : "regular");
     return SCANERR_NONE;
 }
 

@@ -135,8 +135,7 @@ protected:
             plane &target = planes[buffer->channel];
             target.width = width;
             target.pixels.insert(target.pixels.end(), pixels, pixels + buffer->num_rows * width);
-            const bool is_last_of_channel = message.param2 == 1;
-            if (is_last_of_channel)
+            if (ice_dma_is_last(message))
                 --unfinished_channels;
             icebuf_free(buffer);
         }

@@ -67,18 +67,17 @@ void check_percents(const scanimg_percents &percents, std::uint32_t least, std::
 void program_interface(scan_cmode cmode, const scan_sensor_conf &conf)
 {
     if (!scan_sensor_init_flag) {
-        scanlog_print2("%s  mono scan,not set scan_sensor_init_flag_set, scif_sensor_setup\n",
-                       "scanimg_open");
+        scanlog_print2(
+            "scanimg_open  mono scan,not set scan_sensor_init_flag_set, scif_sensor_setup\n");
         return scif_sensor_setup_partial(conf);
     }
     scif_reset();
     scif_sensor_setup(conf);
     if (cmode == SCAN_CMODE_COLOR) {
-        scanlog_print2("%s  color scan, not set,scan_sensor_init_flag_set\n", "scanimg_open");
+        scanlog_print2("scanimg_open  color scan, not set,scan_sensor_init_flag_set\n");
     } else if (smech_get_flag_state() == smech_analog_done) {
-        scanlog_print2(
-            "%s  mono scan,scan_sensor_init_flag_set, not do scif_rest till scan job end\n",
-            "scanimg_open");
+        scanlog_print2("scanimg_open  mono scan,scan_sensor_init_flag_set, "
+                       "not do scif_rest till scan job end\n");
         scan_sensor_init_flag = false;
     }
 }

@@ -46,7 +46,7 @@ scanvar *allocate()
     if (!memory)
         return nullptr;
     scanvars.num_allocated += 1;
-    scanlog_print2("%s num_allocated=%d\n", "scanvar_new", scanvars.num_allocated);
+    scanlog_print2("scanvar_new num_allocated=%d\n", scanvars.num_allocated);
     return new (memory) scanvar{};
 }
 

@@ -12,26 +12,25 @@
 
 namespace {
 
-constexpr char who[] = "scanvar_calc_pixel_area";
-
 // What is asked for, as far as a document can be long, and in pixels.
 scan_rectangle get_wanted_area(const scanvar &sv)
 {
     const scan_rectangle wanted = scanvar_get_area(sv);
-    scanlog_print2("%s user area hinches x=%ld y=%ld width=%ld height=%ld\n", who, wanted.x,
-                   wanted.y, wanted.width, wanted.height);
+    scanlog_print2("scanvar_calc_pixel_area user area hinches x=%ld y=%ld width=%ld height=%ld\n",
+                   wanted.x, wanted.y, wanted.width, wanted.height);
     const scan_doc_src device = sv.doc_src == SCAN_DOC_FLATBED ? SCAN_DOC_FLATBED : SCAN_DOC_ADF;
     std::int32_t max_length = scanplat_get_max_scan_length(device);
     std::int32_t height = std::min(wanted.height, max_length - wanted.y);
     if (height < wanted.height)
-        scanlog_print1("%s truncating length=%d to max length=%d\n", who, wanted.height, height);
+        scanlog_print1("scanvar_calc_pixel_area truncating length=%d to max length=%d\n",
+                       wanted.height, height);
 
     auto h = static_cast<std::int32_t>(sv.hw_dpi_horiz / 100);
     auto v = static_cast<std::int32_t>(sv.hw_dpi_vert / 100);
     constexpr std::int32_t widest = 10000;  // the sensor's width limits it further
     scan_rectangle area{wanted.x * h, wanted.y * v, std::min(wanted.width, widest) * h, height * v};
-    scanlog_print2("%s user area pixels x=%ld y=%ld width=%ld height=%ld\n", who, area.x, area.y,
-                   area.width, area.height);
+    scanlog_print2("scanvar_calc_pixel_area user area pixels x=%ld y=%ld width=%ld height=%ld\n",
+                   area.x, area.y, area.width, area.height);
     return area;
 }
 
@@ -56,8 +55,8 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
         leftmost = 0;
         area.x = 0;
         right = rightmost;
-        scanlog_print2("%s setting horizontal pixel margins to max x=%d width=%d\n", who, area.x,
-                       right);
+        scanlog_print2("%s setting horizontal pixel margins to max x=%d width=%d\n", __func__,
+                       area.x, right);
     }
 
     // A row fills whole units of the DMA: the next larger ones, when the sensor is as wide.
@@ -73,7 +72,7 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
         right -= added;
     }
     if (scerr == SCANERR_NONE && right > rightmost) {
-        scanlog_print2("%s right_margin_pixel=%d exceeds max=%d so truncating instead\n", who,
+        scanlog_print2("%s right_margin_pixel=%d exceeds max=%d so truncating instead\n", __func__,
                        right, rightmost);
         right = rightmost;
         scerr = pic_marg_calc_fit(left, right, bits_per_pixel, pic_marg_fit_down);
@@ -82,8 +81,8 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
         return SCANERR_INVALID_PARAM;
     area.x = static_cast<std::int32_t>(left);
     area.width = static_cast<std::int32_t>(right - left);
-    scanlog_print2("%s final scan area x=%ld y=%ld width=%ld height=%ld\n", who, area.x, area.y,
-                   area.width, area.height);
+    scanlog_print2("%s final scan area x=%ld y=%ld width=%ld height=%ld\n", __func__, area.x,
+                   area.y, area.width, area.height);
     scanvar_set_pixel_area(sv, area);
     return SCANERR_NONE;
 }

@@ -33,7 +33,7 @@ void log(const char *who, const notaheap::block &block)
 
 void notaheap_init(notaheap &region, void *base, std::int32_t size)
 {
-    scanlog_print2("%s base=%p size=%d\n", "notaheap_init", base, size);
+    scanlog_print2("%s base=%p size=%d\n", __func__, base, size);
     auto start = static_cast<std::uint8_t *>(base);
     region = {.next_free = start, .free_size_bytes = size, .base = start, .size_bytes = size};
 }

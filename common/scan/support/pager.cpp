@@ -84,7 +84,7 @@ std::array<std::uint8_t, 256> histogram_calculate_cdf(const pager &pager)
     std::partial_sum(pager.histogram.begin(), pager.histogram.end(), cumulative.begin());
     std::uint32_t max = cumulative[255];
     std::uint32_t min = *std::ranges::find_if(cumulative, [](std::uint32_t n) { return n != 0; });
-    scanlog_print2("%s min=%d max=%d\n", "histogram_calculate_cdf", min, max);
+    scanlog_print2("%s min=%d max=%d\n", __func__, min, max);
     std::array<std::uint8_t, 256> greys;
     for (unsigned v = 0; v < greys.size(); ++v) {
         if (max == min || cumulative[v] < min)
@@ -118,7 +118,7 @@ void hold(pager &pager, scan_rows rows)
 {
     icebuf *buffer = take_descriptor(pager);
     if (!buffer) {
-        scanlog_print1("%s %s out of memory so dropping data\n", "pager_add_data", pager.name);
+        scanlog_print1("pager_add_data %s out of memory so dropping data\n", pager.name);
         scanmem_free(rows.data);
         return;
     }
@@ -172,7 +172,7 @@ SCANERR pager_open(pager &pager)
     while (pager.num_empties < num_descriptors) {
         icebuf *buffer = icebuf_new(ICEBUF_PAGER);
         if (!buffer) {
-            scanlog_print1("%s %s out of memory for blank icebufs\n", "pager_open", pager.name);
+            scanlog_print1("%s %s out of memory for blank icebufs\n", __func__, pager.name);
             icebuf_free_list(pager.empties, std::exchange(pager.num_empties, 0));
             return SCANERR_OUT_OF_MEMORY;
         }

@@ -33,7 +33,7 @@ enum scan_msg_type : std::uint32_t {
     SMSG_POLL = 1011,        // the task calls scanmech_poll()
 
     // To the scan manager.
-    SMSG_ADF_EVENT = 209,  // event, value; events of the paper path go to the scan task's queue
+    SMSG_ADF_EVENT = 209,  // event, value; page positions go to the scan task's queue
     SMSG_CAL_START = 701,
     SMSG_CAL_DONE = 702,
     SMSG_SCAN_INIT = 1001,  // the hardware error, 0 when the scanner is ready

@@ -36,14 +36,14 @@ void scan_do_debug_msg(std::uint32_t request, std::uint32_t param2, void *param3
 {
     const user_request *user = request == 0 ? nullptr : find(request);
     if (!user) {
-        scanlog_print1("%s unknown debug message param1=0x%x param2=0x%x param3=%p\n",
-                       "scan_do_debug_msg", request, param2, param3);
+        scanlog_print1("%s unknown debug message param1=0x%x param2=0x%x param3=%p\n", __func__,
+                       request, param2, param3);
         return;
     }
-    scanlog_print2("%s call %p 0x%x 0x%x %p\n", "scandbg_call_user_debug", user->handler, request,
-                   param2, param3);
+    scanlog_print2("scandbg_call_user_debug call %p 0x%x 0x%x %p\n", user->handler, request, param2,
+                   param3);
     if (SCANERR scerr = user->handler(request, param2, param3); scerr != SCANERR_NONE)
-        scanlog_print1("%s scandbg user callback %p return scerr=%d\n", "scandbg_call_user_debug",
+        scanlog_print1("scandbg_call_user_debug scandbg user callback %p return scerr=%d\n",
                        user->handler, scerr);
 }
 

@@ -44,7 +44,7 @@ void scos_sem_init(scos_sem &sem, const char *name, std::uint32_t count)
     DBG_ASSERT_TEXT_VALUE("sem->posix_sem != SEM_FAILED", error == 0 || error == PX_EEXIST, error);
     sem.cookie = SCOS_SEM_COOKIE;
     if (error == PX_EEXIST)
-        scanlog_print1("%s sem \"%s\" value=%d\n", "scos_sem_init", name, scos_sem_getvalue(sem));
+        scanlog_print1("%s sem \"%s\" value=%d\n", __func__, name, scos_sem_getvalue(sem));
 }
 
 void scos_sem_wait(scos_sem &sem)
@@ -83,18 +83,18 @@ std::uint32_t scos_sem_getvalue(const scos_sem &sem)
 
 void scos_mq_init(scos_mq &queue, const char *name, std::uint32_t nummsgs)
 {
-    scanlog_print2("%s name=%s nummsgs=%d msgsize=%d\n", "scos_mq_init", name, nummsgs,
+    scanlog_print2("%s name=%s nummsgs=%d msgsize=%d\n", __func__, name, nummsgs,
                    sizeof(scan_msg_t));
     queue = {.name = name};
     int error = px_queue_create(&queue.mq, name, nummsgs, sizeof(scan_msg_t));
     if (error == PX_EEXIST) {
-        scanlog_print1("%s queue=%s already exists so try to open\n", "scos_mq_init", name);
+        scanlog_print1("%s queue=%s already exists so try to open\n", __func__, name);
         error = px_queue_open(&queue.mq, name);
         DBG_ASSERT_TEXT_VALUE("msgq->mq > 0", error == 0, error);
-        scanlog_print1("%s queue=%s opened successfully\n", "scos_mq_init", name);
+        scanlog_print1("%s queue=%s opened successfully\n", __func__, name);
     }
     if (error != 0)
-        scanlog_print1("%s mq_open failed errno=%d\n", "scos_mq_init", error);
+        scanlog_print1("%s mq_open failed errno=%d\n", __func__, error);
     DBG_ASSERT_TEXT_VALUE("msgq->mq != (mqd_t)-1", error == 0, error);
 }
 

@@ -55,7 +55,7 @@ void serve_host(IOReg *pipe)
 {
     const SCANERR scerr = icefile_run_stream(pipe);
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s icefile fail scerr=%d\n", "icefileapp_run", scerr);
+        scanlog_print1("icefileapp_run icefile fail scerr=%d\n", scerr);
         if (icefile_is_awaited())
             scantask_send_cancel();
         connmgr_pass_over(pipe);

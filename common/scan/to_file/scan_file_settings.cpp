@@ -41,12 +41,13 @@ scan_rectangle area_in_feeder(const scanvar &sv, std::int32_t width, std::int32_
     return {margins.left_margin_hinches - width / 2, 0, width, height};
 }
 
-// Begins inside the sheet's corner. Below 600 dpi, it also ends as far before the sheet's right
-// side. In hundredths of an inch.
+// Begins inside the sheet's corner, and ends as far before its right side; from 600 dpi on a little
+// beyond that side. In hundredths of an inch.
 scan_rectangle area_on_glass(const scanvar &sv, std::int32_t width, std::int32_t height)
 {
     constexpr std::int32_t edge = 4;
-    const std::int32_t narrower = sv.dpi >= 600 ? 2 : 8;
+    constexpr std::int32_t narrower_600_dpi = 2;
+    const std::int32_t narrower = sv.dpi >= 600 ? narrower_600_dpi : 2 * edge;
     scan_flatbed_margins margins;
     scanmech_get_fb_margins(scanvar_get_hw_dpi(sv).horizontal, sv.cmode, margins);
     return {margins.left_margin_hinches_x + edge, margins.top_margin_hinches_y + edge,

@@ -257,7 +257,7 @@ void set_destination(scan_file_delivery &delivery, const Ftp_tAddress_Book_Conta
 void set_destination(scan_file_delivery &delivery, const tAddress_Book_Contact_Content &contact)
 {
     delivery.recipients = {contact.email};
-    SCAN_FILE_LOG("%s: name:%s,email:%s,inuse:%d\n", "scan_to_file_email_or_ftp", contact.name,
+    SCAN_FILE_LOG("scan_to_file_email_or_ftp: name:%s,email:%s,inuse:%d\n", contact.name,
                   contact.email, contact.inuse);
 }
 
@@ -265,8 +265,7 @@ void set_destination(scan_file_delivery &delivery, const tAddress_Book_Contact_G
 {
     for (std::uint8_t member : addrbook_group_member_list(group))
         delivery.recipients.push_back(addrbook_contact_get_field(member, addrbook_email));
-    SCAN_FILE_LOG("%s: name:%s, inuse:%d\n", "scan_to_file_email_or_ftp", group.groupname,
-                  group.inuse);
+    SCAN_FILE_LOG("scan_to_file_email_or_ftp: name:%s, inuse:%d\n", group.groupname, group.inuse);
 }
 
 bool has_destination(const scan_file_delivery &delivery)

@@ -11,11 +11,10 @@ namespace {
 
 constexpr std::uint32_t queue_depth = 20;
 
-// Requests begin with scan_pkt_cookie, and come at scan ports alone. Image-quality files come at
-// any.
+// Requests come at scan ports alone, image-quality files at any.
 constexpr connmgr_parser_reg_t parsers[] = {
     // module, first bytes and their number, name, type of pipe
-    {SCANPARSEID, "\x41\x53\x50\x01", 4, "scan", e_Scan},
+    {SCANPARSEID, scan_wire_request_start.data(), scan_wire_request_start.size(), "scan", e_Scan},
     {SCANPARSEID, scan_wire_siq_start.data(), scan_wire_siq_start.size(), "scan", e_Scan},
     {SCANPARSEID, scan_wire_siq_start.data(), scan_wire_siq_start.size(), "scan", e_Print},
 };

@@ -177,7 +177,7 @@ scan_input::result scan_input::judge()
     const std::uint32_t silence = tx_time_get() - last_piece_;
     if (scan_wire_is_siq_file(text_)) {
         if (text_.size() > longest_siq_file) {
-            scanlog_print1("%s the file is too long\n", "scan_input");
+            scanlog_print1("scan_input the file is too long\n");
             return broken;
         }
         if (scanapp_find_siq_end(text_))

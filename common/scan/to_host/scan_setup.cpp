@@ -66,13 +66,14 @@ SCANERR check_scale(const scan_job_settings_t &settings)
 template <typename... Values>
 SCANERR refuse(const char *format, Values... values)
 {
-    scanlog_print1(format, "VerifySettings", static_cast<long>(values)...);
+    scanlog_print1(format, static_cast<long>(values)...);
     return SCANERR_INVALID_PARAM;
 }
 
 // --- the window
 
-// Corrections that were measured with the hosts' programs.
+// Moves the area on the glass, in hundredths of an inch. The distances were measured with the
+// hosts' programs: with wrong ones, a page is shifted against what the user has chosen there.
 void adjust_on_flatbed(scan_rectangle &area, const scan_job_settings_t &settings)
 {
     if (settings.RemoteScan) {
@@ -126,7 +127,8 @@ constexpr struct {
 
 SCANERR choose_format(scanvar &sv, const scan_job_settings_t &settings)
 {
-    // The host doesn't see the rows that become a JPEG file, and the compressor takes only these.
+    // Mono has one format, whatever the host asks for. The rows of a remote scan become a JPEG
+    // file, and the compressor takes only these two.
     const bool is_mono = settings.scan_type == scan_wire_mono;
     if (is_mono || settings.RemoteScan) {
         scanvar_set_pieout(sv, is_mono ? PIE_PIXEL_MONO : PIE_PIXEL_RGB);
@@ -155,20 +157,20 @@ scan_job_settings_t scanapp_default_settings()
 SCANERR VerifySettings(const scan_job_settings_t &settings)
 {
     if (settings.bits_per_pixel != 8 && settings.bits_per_pixel != 16)
-        return refuse("%s bad BPP=%ld\n", settings.bits_per_pixel);
+        return refuse("VerifySettings bad BPP=%ld\n", settings.bits_per_pixel);
     if (!is_within(settings.scan_type, scan_wire_mono, scan_wire_unknown_type))
-        return refuse("%s bad scantype=%ld\n", settings.scan_type);
+        return refuse("VerifySettings bad scantype=%ld\n", settings.scan_type);
     if (!has_good_data_type(settings))
-        return refuse("%s bad data_type=%ld\n", settings.data_type);
+        return refuse("VerifySettings bad data_type=%ld\n", settings.data_type);
     if (!is_within(settings.gamma, 10, 100))
-        return refuse("%s bad gamma=%ld\n", settings.gamma);
+        return refuse("VerifySettings bad gamma=%ld\n", settings.gamma);
     if (!has_good_resolution(settings))
-        return refuse("%s bad resolution=%ld\n", settings.resolution);
+        return refuse("VerifySettings bad resolution=%ld\n", settings.resolution);
     if (SCANERR scerr = check_scale(settings); scerr != SCANERR_NONE)
         return scerr;
     const auto &[top, left, bottom, right] = settings.window;
     if (!has_good_window(settings))
-        return refuse("%s bad area=%ld,%ld,%ld,%ld\n", top, left, bottom, right);
+        return refuse("VerifySettings bad area=%ld,%ld,%ld,%ld\n", top, left, bottom, right);
     return SCANERR_NONE;
 }
 

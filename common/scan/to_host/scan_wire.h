@@ -26,6 +26,7 @@ struct scan_rows;
 struct scancap;
 
 constexpr std::uint32_t scan_pkt_cookie = 0x41535001;
+constexpr std::string_view scan_wire_request_start = "ASP\x01";  // the cookie's bytes
 
 enum scan_pkt_message : std::uint32_t {
     // requests, which the printer answers with the same number

@@ -35,8 +35,7 @@ void dump_all()
 
 SCANERR setup_pic(pictest_run &run)
 {
-    scanlog_print2("%s ppr=%d total_rows=%d\n", "cisxtest_pic_setup", run.pixels_per_row,
-                   run.total_rows);
+    scanlog_print2("cisxtest_pic_setup ppr=%d total_rows=%d\n", run.pixels_per_row, run.total_rows);
     pic_setup_for_scan();
     std::uint32_t right = run.pixels_per_row;
     SCANERR scerr = pic_marg_calc_fit(0, right, 8, pic_marg_fit_down);
@@ -63,7 +62,7 @@ void fill(std::span<std::uint32_t> words, std::uint32_t rows, scan_cmode cmode,
 
 SCANERR setup_input(scan_cmode cmode, std::uint32_t total_rows)
 {
-    scanlog_print2("%s cmode=%d total_rows=%d\n", "cisxtest_icetest_setup", cmode, total_rows);
+    scanlog_print2("cisxtest_icetest_setup cmode=%d total_rows=%d\n", cmode, total_rows);
     icetest_setup();
     std::vector<std::uint16_t> line = bufsensor_run(test_sensor);
     auto pixels = static_cast<std::uint32_t>(line.size());

@@ -16,12 +16,13 @@ constexpr std::uint32_t pixels_per_row = 1712;
 constexpr std::uint32_t rows_per_buffer = 10;
 constexpr int buffers = rows / rows_per_buffer;  // of the input, and of each channel
 
-// Fails when memory is short.
+// SCANERR_OUT_OF_MEMORY when there is none for the pixels. Without any for the few descriptors, it
+// halts.
 SCANERR setup_input(scan_cmode cmode)
 {
     std::uint32_t planes = cmode == SCAN_CMODE_COLOR ? 3 : 1;
     std::uint32_t bytes_per_row = 4 * pixels_per_row;
-    scanlog_print2("%s icetest bytes_per_row=%d\n", "pictest_setup_icetest_dma", bytes_per_row);
+    scanlog_print2("pictest_setup_icetest_dma icetest bytes_per_row=%d\n", bytes_per_row);
     int icebufs_allocated = icetest_idma_open(buffers, rows * planes, bytes_per_row);
     DBG_ASSERT_VALUE(icebufs_allocated == buffers, icebufs_allocated);
     return test_rows_fill_input(rows * planes, rows_per_buffer * planes, pixels_per_row,
@@ -36,7 +37,8 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
     scanlog_print2("%s cmode=%d start\n", __func__, cmode);
     pic_interrupt_disable();
     pictest_pic_test_input();
-    pic_adcnorm_set_test_input(false);  // the pixels come through the test input block
+    // The pixels don't come from pic_ant_write(): the icetest block stands in for the sensor.
+    pic_adcnorm_set_test_input(false);
     pictest_run run{.buffers_per_channel = buffers,
                     .total_rows = rows,
                     .rows_per_buffer = rows_per_buffer,

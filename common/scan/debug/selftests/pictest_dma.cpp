@@ -78,10 +78,10 @@ SCANERR setup_channel(test_channel &channel, std::uint8_t number, std::uint32_t 
 {
     channel.buffer = ice_dma_alloc_system(length);
     if (!channel.buffer) {
-        scanlog_print1("%s out of memory at buffer %d\n", "dma_test", number);
+        scanlog_print1("dma_test out of memory at buffer %d\n", number);
         return SCANERR_OUT_OF_MEMORY;
     }
-    scanlog_print2("%s buf[%d]=%p handle=0x%x\n", "dma_test", number, channel.buffer,
+    scanlog_print2("dma_test buf[%d]=%p handle=0x%x\n", number, channel.buffer,
                    bus_address(channel.buffer));
     std::fill_n(channel.buffer, length, unwritten);
     cpu_dcache_clean_range(channel.buffer, length);

@@ -169,8 +169,7 @@ void collect(const pictest_run &run, std::uint32_t pixel_start, const tables &ta
         pic_interrupt_guard guard;
         pic_wdma_add_icebuf(buffer->channel, buffer);
     }
-    scanlog_print1("%s end pixels=%ld ok\n", "pic_prnudsnu_validate",
-                   table.entries * run.total_rows);
+    scanlog_print1("pic_prnudsnu_validate end pixels=%ld ok\n", table.entries * run.total_rows);
 }
 
 }  // namespace

@@ -68,8 +68,7 @@ void pie_dma_message_loop(std::uint32_t pie_wait)
                        buffer, buffer->channel, buffer->num_rows, buffer->bytes_per_row,
                        buffer->data);
         DBG_ASSERT(is_input || buffer->num_rows > 0);
-        const bool is_last = message.param2 == 1;
-        if (is_last) {
+        if (ice_dma_is_last(message)) {
             std::uint32_t bit = 1u << (buffer->channel + (is_input ? first_read_bit : 0));
             DBG_ASSERT_TEXT("(GET_BIT( pie_wait, icebuf->channel ))", pie_wait & bit);
             pie_wait &= ~bit;

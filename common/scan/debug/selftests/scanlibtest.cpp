@@ -42,8 +42,7 @@ SCANERR run_steps()
 {
     SCANERR scerr = scanmech_prepare(SCAN_TARGET_SCAN);
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s scanmech_prepare() failed with scerr=%d\n", "scanlib2_test_direct",
-                       scerr);
+        scanlog_print1("scanlib2_test_direct scanmech_prepare() failed with scerr=%d\n", scerr);
         return scerr;
     }
     scerr = scanlib2_setup();
@@ -73,21 +72,20 @@ SCANERR scanlib2_test_direct(scan_cmode cmode, std::uint32_t dpi)
 
 SCANERR scanlib2_test()
 {
-    static constexpr char who[] = "scanlib2_test";
-    scanlog_print1("%s start\n", who);
+    scanlog_print1("%s start\n", __func__);
     for (scan_cmode cmode : {SCAN_CMODE_MONO, SCAN_CMODE_COLOR}) {
         for (std::uint32_t dpi : {300, 600, 1200}) {
             if (SCANERR scerr = scanlib2_test_simple(cmode, dpi); scerr != SCANERR_NONE) {
-                scanlog_print1("%s scanlib2_test_simple failed scerr=%d\n", who, scerr);
+                scanlog_print1("%s scanlib2_test_simple failed scerr=%d\n", __func__, scerr);
                 return scerr;
             }
             if (SCANERR scerr = scanlib2_test_direct(cmode, dpi); scerr != SCANERR_NONE) {
-                scanlog_print1("%s scanlib2_test_direct failed scerr=%d\n", who, scerr);
+                scanlog_print1("%s scanlib2_test_direct failed scerr=%d\n", __func__, scerr);
                 return scerr;
             }
         }
     }
-    scanlog_print1("%s ran successfully\n", who);
+    scanlog_print1("%s ran successfully\n", __func__);
     return SCANERR_NONE;
 }
 

@@ -22,16 +22,17 @@ scan_test tests[id_count];
 
 SCANERR run_test(std::uint32_t, std::uint32_t id, void *param3)
 {
-    constexpr char name[] = "scan_specific_subsystem_debug_msg";
-    scanlog_print2("%s starting tests\n", name);
+    scanlog_print2("scan_specific_subsystem_debug_msg starting tests\n");
     scan_test test = id - first_id < id_count ? tests[id - first_id] : nullptr;
     if (!test) {
-        scanlog_print1("%s unknown debug message param2=%#lx param3=%p\n", name, id, param3);
+        scanlog_print1(
+            "scan_specific_subsystem_debug_msg unknown debug message param2=%#lx param3=%p\n", id,
+            param3);
         return SCANERR_NONE;
     }
-    scanlog_print2("%s msg=%d test=%p\n", name, id, test);
+    scanlog_print2("scan_specific_subsystem_debug_msg msg=%d test=%p\n", id, test);
     const SCANERR scerr = test();
-    scanlog_print1("%s complete\n", name);
+    scanlog_print1("scan_specific_subsystem_debug_msg complete\n");
     return scerr;
 }
 

@@ -101,7 +101,7 @@ SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
         scif_queue_scmd(!with_pixels, sclkper, lines);
         while (!command_is_done) {
             if (check_for_messages() == SCANERR_CANCELLED) {
-                scanlog_print1("%s test cancelled\n", "scantest_sensor");
+                scanlog_print1("scantest_sensor test cancelled\n");
                 return SCANERR_CANCELLED;
             }
         }
@@ -169,19 +169,19 @@ pictest_run open_output(scan_cmode cmode, std::uint32_t num_lines)
 // SCANERR_TIMEDOUT: PIC hasn't written all of them.
 SCANERR collect_output(const pictest_run &run)
 {
-    scanlog_print2("%s waiting for PIC to finish...\n", "scantest_sensor_with_data");
+    scanlog_print2("scantest_sensor_with_data waiting for PIC to finish...\n");
     for (std::size_t left = run.channels.size(); left > 0; --left) {
         scan_msg_t message;
         if (scos_mq_recv_timeout(scantask_get_msgq(), message, scantest_wait_usec) !=
             SCANERR_NONE) {
-            scanlog_print1("%s gave up waiting for PIC\n", "scantest_sensor_with_data");
+            scanlog_print1("scantest_sensor_with_data gave up waiting for PIC\n");
             return SCANERR_TIMEDOUT;
         }
         auto *buffer = static_cast<icebuf *>(message.param3);
         scanlog_hex_dump(buffer->data, 64);
         icebuf_free(buffer);
     }
-    scanlog_print1("%s PIC finished successfully\n", "scantest_sensor_with_data");
+    scanlog_print1("scantest_sensor_with_data PIC finished successfully\n");
     return SCANERR_NONE;
 }
 

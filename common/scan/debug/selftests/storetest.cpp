@@ -58,7 +58,7 @@ void test_overload()
     int added = 0;
     while (scands_set(key_name(added).c_str(), added) == SCANERR_NONE)
         ++added;
-    scanlog_print1("%s scands full at %d\n", "test_overload", added);
+    scanlog_print1("%s scands full at %d\n", __func__, added);
     while (added > 0) {
         --added;
         expect(scands_delete(key_name(added).c_str()));
@@ -92,7 +92,7 @@ void test_multithreading()
     for (px_thread *&thread : threads)
         posix_create_thread(&thread, scands_test_thread, nullptr, "scands test", stack_size,
                             thread_priority);
-    scanlog_print1("%s started %d threads\n", "test_multithreading", num_threads);
+    scanlog_print1("%s started %d threads\n", __func__, num_threads);
     std::int32_t count = 0;
     while (count <= 1000) {
         scos_sleep_ms(10);
@@ -111,7 +111,7 @@ void test_multithreading()
 
 SCANERR scands_test()
 {
-    scanlog_print2("%s\n", "scands_test");
+    scanlog_print2("%s\n", __func__);
     // Somebody may have filled the store by hand.
     for (const char *name : {"foo", "shared_key", "quit_flag"}) {
         if (SCANERR scerr = scands_set(name, 0); scerr != SCANERR_NONE)
@@ -124,7 +124,7 @@ SCANERR scands_test()
     test_multithreading();
     test_overload();
     scands_dump();
-    scanlog_print1("%s success!\n", "scands_test");
+    scanlog_print1("%s success!\n", __func__);
     return SCANERR_NONE;
 }
 

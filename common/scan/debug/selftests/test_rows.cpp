@@ -28,8 +28,7 @@ struct progress {
         scanlog_print2("%s icebuf=%p channel=%d num_rows=%d max_rows=%d bpr=%d data=%p total=%d\n",
                        name, &buffer, buffer.channel, buffer.num_rows, buffer.max_rows,
                        buffer.bytes_per_row, buffer.data, total);
-        const bool is_last = message.param2 == 1;
-        if (!is_last)
+        if (!ice_dma_is_last(message))
             return;
         scanlog_print2("%s channel %d is done\n", name, buffer.channel);
         unfinished &= ~(1u << buffer.channel);

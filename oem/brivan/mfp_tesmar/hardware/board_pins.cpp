@@ -18,6 +18,10 @@ constexpr std::uint32_t plain = 1u << 12;
 constexpr std::uint32_t with_16 = plain | 1u << 16;
 constexpr std::uint32_t with_17 = plain | 1u << 17;
 
+// What most pads are connected to isn't known, nor which block of the chip a function stands for.
+// The general-purpose pins that are known have names where they are used: see engine_config.cpp,
+// wifi_power.cpp, ../scanner, common/panel/link and common/scan/motors.
+//
 // The pads are set in this order, so a later row for the same pin wins.
 constexpr struct {
     std::uint32_t bank;

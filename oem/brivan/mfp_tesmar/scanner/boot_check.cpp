@@ -78,7 +78,7 @@ SCANERR prepare_carriage()
     if (error == SCANERR_NONE)
         return SCANERR_NONE;
     // The text says 300, but the calibration runs at 600 dpi.
-    scanlog_print1("%s:300 COLOR calibration failed error=%d\n", "smech_fast_home_at_boot", error);
+    scanlog_print1("smech_fast_home_at_boot:300 COLOR calibration failed error=%d\n", error);
     scan_set_hw_error(ScannerHWError_Calibration);
     return SCANERR_HARDWARE;
 }

@@ -49,7 +49,7 @@ int sheet_is_found()
 // The driver calls it when a soft stop is over.
 void smech_set_ready_from_motor()
 {
-    scanlog_print2("\n[test]5%s:set SCAN_MECH_READY\n", "smech_set_ready_from_motor");
+    scanlog_print2("\n[test]5%s:set SCAN_MECH_READY\n", __func__);
     smech_set_mech_status(SCAN_MECH_READY);
 }
 
@@ -87,7 +87,7 @@ bool settle_at_stop()
 void move_to(std::int32_t target, std::uint8_t speed)
 {
     const std::int32_t way = target - smot_step_get_position(smot_flatbed);
-    scanlog_print2("%s: delta_move=%d, move_direction=%d\n", "smech_brivan_move_to_position_worker",
+    scanlog_print2("smech_brivan_move_to_position_worker: delta_move=%d, move_direction=%d\n",
                    std::abs(way), way > 0 ? smot_forward : smot_reverse);
     if (way != 0)
         smot_step_move(smot_flatbed, speed, std::abs(way), way > 0 ? smot_forward : smot_reverse);
@@ -149,7 +149,7 @@ bool flatbed_sensor_home_is_found()
 {
     unsigned level = 0;
     if (gpio_read(home_sensor, &level) != 0)
-        scanlog_print1("%s: gpio_read failed\n", "flatbed_sensor_home_is_found");
+        scanlog_print1("%s: gpio_read failed\n", __func__);
     return level != 0;
 }
 
@@ -176,7 +176,7 @@ SCANERR smech_wait_for_stop(std::int8_t motor)
         }
         scos_sleep_ms(poll_ms);
     }
-    scanlog_print2("%s times=%d ms\n", "smech_wait_for_stop", ms);
+    scanlog_print2("%s times=%d ms\n", __func__, ms);
     smot_set_motor_enable(motor, false);
     smot_current_off(motor);
     return SCANERR_NONE;
@@ -190,7 +190,7 @@ void smech_soft_stop(std::int8_t motor)
 
 SCANERR smech_brivan_move_to_home()
 {
-    scanlog_print2("%s\n", "smech_brivan_move_to_home");
+    scanlog_print2("%s\n", __func__);
     if (smot_step_get_position(smot_flatbed) > before_home) {
         move_to(before_home, fast);
         smech_wait_for_stop(smot_flatbed);
@@ -209,11 +209,11 @@ SCANERR smech_brivan_move_to_position(std::int32_t target, bool wait)
     if (smot_step_get_position(smot_flatbed) == carriage_lost) {
         scanlog_print1("%s: Warning: Attempted move with unknown position. Re-homing before "
                        "completing move.\n",
-                       "smech_brivan_move_to_position");
+                       __func__);
         if (const SCANERR scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)
             return scerr;
     }
-    scanlog_print2("%s: current_pos=%d,target_pos=%d\n", "smech_brivan_move_to_position",
+    scanlog_print2("%s: current_pos=%d,target_pos=%d\n", __func__,
                    smot_step_get_position(smot_flatbed), target);
     move_to(target, slow);
     return wait ? smech_wait_for_stop(smot_flatbed) : SCANERR_NONE;
@@ -249,8 +249,7 @@ void scan_begin_travel(const scan_travel &travel)
         scanlog_print2("[test] motor re-back finsh!!\n");
         skip = start - scan_get_place(travel.motor);
     }
-    scanlog_print2("%s first=%d last=%d skip=%d\n", "scan_begin_travel", travel.first, travel.last,
-                   skip);
+    scanlog_print2("%s first=%d last=%d skip=%d\n", __func__, travel.first, travel.last, skip);
     const std::uint32_t steps = travel.motor == smot_feeder
                                     ? smot_endless_steps
                                     : ramp.up + travel.last - travel.first + reserve + ramp.down;

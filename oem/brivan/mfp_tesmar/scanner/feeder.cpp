@@ -128,7 +128,7 @@ void smech_report_jam()
 
 SCANERR smech_brivan_clear_adf()
 {
-    scanlog_print2("%s\n", "smech_brivan_clear_adf");
+    scanlog_print2("%s\n", __func__);
     constexpr std::uint32_t way_out_ms = 760;
     start_feeding();
     const bool clear = sheets_pass([] { return !adf_get_sensor_pip() && !adf_get_sensor_pp(); });
@@ -140,7 +140,7 @@ SCANERR smech_brivan_clear_adf()
 
 SCANERR smech_brivan_keep_tray()
 {
-    scanlog_print2("%s\n", "smech_brivan_keep_tray");
+    scanlog_print2("%s\n", __func__);
     const bool is_scanned = adf_get_steps_since_edge() > most_steps_unscanned;
     if (adf_get_sensor_pip() && is_scanned) {
         start_feeding();

@@ -88,7 +88,7 @@ void report_cover()
     scanmech_send_adf_event(ADF_EVENT_COVER, cover.reported);
     if (cover.reported) {
         adf_error_set(adf_error_cover_open, true);
-        scanlog_print1("%s: cover_state=%d,adf cover open error set\n", "adfsensor_task", 1);
+        scanlog_print1("adfsensor_task: cover_state=1,adf cover open error set\n");
         return;
     }
     adf_error_set(adf_error_cover_open | adf_error_mispick | adf_error_jam, false);
@@ -99,7 +99,7 @@ void report_cover()
         adf_error_set(adf_error_jam, true);
         return;
     }
-    scanlog_print1("%s: cover_state=%d,adf error clear\n", "adfsensor_task", 0);
+    scanlog_print1("adfsensor_task: cover_state=0,adf error clear\n");
     scanlog_print1("piece back here!!!\n");
     smech_adf_piece_back_request();
 }
@@ -237,7 +237,7 @@ void adf_error_set(std::uint8_t errors, bool set)
         const irq_guard guard;
         ADF_ERR_FLAG = set ? ADF_ERR_FLAG | errors : ADF_ERR_FLAG & ~errors;
     }
-    scanlog_print1("%s: ADF_ERR_FLAG=0x%x\n", "adf_error_set", ADF_ERR_FLAG);
+    scanlog_print1("%s: ADF_ERR_FLAG=0x%x\n", __func__, ADF_ERR_FLAG);
 }
 
 std::uint8_t adf_get_error_flags()

@@ -69,9 +69,7 @@ TEST_F(ScanMechanism, finds_paper_that_came_while_the_printer_slept)
 TEST_F(ScanMechanism, sees_no_jam_when_its_path_was_cleared_in_a_pause)
 {
     machine::scan_mechanism &scanner = board.scanner();
-    scanner.document_feeder().load({white_page()});
-    scanner.touch_levers();
-    board.run_for(100ms);
+    load_tray(1);
     events.clear();
     bool is_cleared = false;
     cancel_when = [&] {
@@ -92,10 +90,7 @@ TEST_F(ScanMechanism, sees_no_jam_when_its_path_was_cleared_in_a_pause)
 
 TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
 {
-    machine::feeder &feeder = board.scanner().document_feeder();
-    feeder.load({white_page()});
-    board.scanner().touch_levers();
-    board.run_for(100ms);
+    load_tray(1);
     cancel_when = [&] {
         if (sensor.lines.size() < 1000)
             return false;
@@ -103,7 +98,7 @@ TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
         return true;
     };
     scan({.color = true, .source = SCAN_DOC_ADF, .rows = rows_300_dpi});
-    EXPECT_EQ(feeder.sheets_inside(), 1);
+    EXPECT_EQ(board.scanner().document_feeder().sheets_inside(), 1);
     EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
 }
 
@@ -117,9 +112,7 @@ TEST_F(ScanMechanism, keeps_the_tray_when_memory_ends_the_scan)
     } cases[] = {{100, 0}, {8000, 1}, {20'000, 2}};
     for (const auto &[lines, delivered] : cases) {
         constexpr int loaded = 4;
-        feeder.load(std::deque<machine::feeder::sheet>(loaded, white_page()));
-        board.scanner().touch_levers();
-        board.run_for(100ms);
+        load_tray(loaded);
         cancel_when = [&] {
             if (sensor.lines.size() < lines)
                 return false;
@@ -165,17 +158,13 @@ TEST_F(ScanMechanism, leaves_the_next_documents_in_the_tray)
 {
     machine::scan_mechanism &scanner = board.scanner();
     machine::feeder &feeder = scanner.document_feeder();
-    const auto load = [&] {
-        feeder.load({white_page()});
-        scanner.touch_levers();
-    };
-    load();
-    board.run_for(100ms);
+    load_tray(1);
     bool has_next = false;
     cancel_when = [&] {
         if (!has_next && feeder.sheets_delivered() == 1 && !scanner.moves()) {
             has_next = true;
-            load();
+            feeder.load({white_page()});
+            scanner.touch_levers();
         }
         return false;
     };
@@ -245,9 +234,7 @@ class FeederPages : public Pages {};
 
 TEST_P(FeederPages, pass_the_sensor_whole)
 {
-    board.scanner().document_feeder().load({white_page()});
-    board.scanner().touch_levers();
-    board.run_for(100ms);
+    load_tray(1);
     events.clear();
     scan(GetParam().wanted);
     ASSERT_EQ(result, SCANERR_NONE);
@@ -296,7 +283,7 @@ INSTANTIATE_TEST_SUITE_P(
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
                    .rows = rows_300_dpi,
-                   .rows_before_hold = 2000}},
+                   .lines_before_hold = 2000}},
         page_case{"color_300_paused",
                   {.color = true,
                    .area = whole_sheet,

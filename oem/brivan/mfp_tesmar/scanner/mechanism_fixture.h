@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <deque>
 #include <functional>
 #include <vector>
 
@@ -75,7 +76,9 @@ struct page {
     unsigned rows = 600;
     unsigned rows_before_pause = 0;  // 0: no pause
     bool launches_late = false;      // there is no room for rows at first
-    unsigned rows_before_hold = 0;   // the client asks for a pause between two sheets
+    // Sensor lines, three for each row in colour, after which the client asks for a pause between
+    // two sheets. 0: it doesn't.
+    unsigned lines_before_hold = 0;
     scan_target_type target = SCAN_TARGET_SCAN;
     bool moves = true;  // false: all rows show the same line
 
@@ -125,6 +128,15 @@ protected:
                 return call.is_done;
             },
             300s));
+    }
+
+    // The firmware hears of the sheets only when the levers are touched.
+    void load_tray(std::size_t sheets)
+    {
+        board.scanner().document_feeder().load(
+            std::deque<machine::feeder::sheet>(sheets, white_page()));
+        board.scanner().touch_levers();
+        board.run_for(100ms);
     }
 
     void scan(const page &wanted)
@@ -202,7 +214,7 @@ protected:
         adf_page_gapper_init(gapper, 0, UINT32_MAX);
         adf_paper_path path;
         for (int silence = 0; silence < most_silence; ++silence) {
-            if (wanted.rows_before_hold != 0 && sensor.lines.size() > wanted.rows_before_hold) {
+            if (wanted.lines_before_hold != 0 && sensor.lines.size() > wanted.lines_before_hold) {
                 if (!was_held)
                     adf_page_gapper_client_hold();
                 was_held = true;
@@ -263,7 +275,8 @@ protected:
         start(mechanism::simulated);
         on_scan_task([] {
             smech_move_to_home();
-            bed_set_mark(600, 1997);  // as the self-test finds it: the glass begins at line 805
+            // As the self-test finds it: pages on the glass begin at line 805.
+            bed_set_mark(600, 1997);
             smech_set_flag_state(smech_analog_done);
         });
     }
@@ -281,7 +294,7 @@ protected:
     void expect_even_rows()
     {
         const page &wanted = GetParam().wanted;
-        const bool has_pause = wanted.rows_before_pause != 0 || wanted.rows_before_hold != 0;
+        const bool has_pause = wanted.rows_before_pause != 0 || wanted.lines_before_hold != 0;
         EXPECT_EQ(pauses, has_pause ? 1 : 0);
         const double pitch = wanted.pitch();
         for (std::size_t i = 1; i < sensor.lines.size(); ++i)

@@ -94,16 +94,16 @@ void set_up_sensor()
 
 SCANERR scan_bed()
 {
-    scanlog_print2("%s: Uncalibrated notch find\n", "smech_notch_find");
+    scanlog_print2("smech_notch_find: Uncalibrated notch find\n");
     SCANERR scerr = scanlib2_setup();
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s: scanlib setup failed with scerr=%d\n", "smech_notch_find", scerr);
+        scanlog_print1("smech_notch_find: scanlib setup failed with scerr=%d\n", scerr);
         return scerr;
     }
     set_up_sensor();
     scerr = scanlib2_run(PIPE_FLAG_NONE);
     if (scerr != SCANERR_NONE)
-        scanlog_print1("%s: scanlib run failed with scerr=%d\n", "smech_notch_find", scerr);
+        scanlog_print1("smech_notch_find: scanlib run failed with scerr=%d\n", scerr);
     scanlib2_done();
     return scerr;
 }
@@ -116,7 +116,9 @@ SCANERR run_pass()
     if (scerr == SCANERR_NONE)
         scerr = scan_bed();
     else
-        scanlog_print1("%s: smech prepare failed with scerr=%d\n", "smech_notch_find", scerr);
+        scanlog_print1("smech_notch_find: smech prepare failed with scerr=%d\n", scerr);
+    // The carriage isn't moved beforehand, so only a cancel can fail the prepare; the page ends
+    // then, too.
     scanmech_done(scerr == SCANERR_NONE ? scanmech_page_complete : scanmech_page_failed);
     return scerr;
 }

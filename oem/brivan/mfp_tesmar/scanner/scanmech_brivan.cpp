@@ -103,7 +103,6 @@ scan_travel plan_travel(const scanvar &sv)
 
 SCANERR prepare(const scanvar &sv)
 {
-    static constexpr char who[] = "smech_brivan_page_prepare";
     switch (current.target) {
     case SCAN_TARGET_CAL:
         // Without the mark, nobody knows where the white strip is.
@@ -113,10 +112,10 @@ SCANERR prepare(const scanvar &sv)
         return smech_brivan_move_to_position(bed_get_calibration_line() * steps_per_line, true);
     case SCAN_TARGET_SCAN:
         if (sv.doc_src == SCAN_DOC_FLATBED) {
-            scanlog_print2("%s: FB scan\n", who);
+            scanlog_print2("smech_brivan_page_prepare: FB scan\n");
             return SCANERR_NONE;
         }
-        scanlog_print2("%s: ADF scan\n", who);
+        scanlog_print2("smech_brivan_page_prepare: ADF scan\n");
         if (sv.doc_src != SCAN_DOC_ADF)
             return SCANERR_INVALID_PARAM;
         current.from_feeder = true;
@@ -125,7 +124,7 @@ SCANERR prepare(const scanvar &sv)
     case SCAN_TARGET_SCAN_NOMOVE:
         return SCANERR_NONE;
     default:
-        scanlog_print1("\n\n%s: INVALID SCAN TYPE\n\n\n", who);
+        scanlog_print1("\n\nsmech_brivan_page_prepare: INVALID SCAN TYPE\n\n\n");
         DBG_ASSERT_TEXT_VALUE("0", false, current.target);
         return SCANERR_NOT_IMPLEMENTED;
     }
@@ -133,7 +132,7 @@ SCANERR prepare(const scanvar &sv)
 
 SCANERR page_prepare(scan_mech &, scan_target_type target)
 {
-    scanlog_print2("%s\n", "smech_brivan_page_prepare");
+    scanlog_print2("smech_brivan_page_prepare\n");
     DBG_ASSERT(!current.is_open);
     current = {.is_open = true, .target = target, .is_first = scanman_get_page_count() == 0};
     const SCANERR scerr = prepare(scanvar_current());
@@ -146,7 +145,7 @@ SCANERR page_prepare(scan_mech &, scan_target_type target)
 
 void setup(scan_mech &)
 {
-    scanlog_print2("%s\n", "smech_brivan_scan_setup");
+    scanlog_print2("smech_brivan_scan_setup\n");
     DBG_ASSERT(current.is_open);
     scif_set_mcfg(scif_lines_wait_for_motor, !current.from_feeder);
 }
@@ -160,7 +159,7 @@ void report_fault()
 
 void run(scan_mech &)
 {
-    scanlog_print2("%s\n", "smech_brivan_run");
+    scanlog_print2("smech_brivan_run\n");
     DBG_ASSERT(current.is_open);
     smech_set_mech_status(SCAN_MECH_RUNNING);
     const scanvar &sv = scanvar_current();
@@ -192,7 +191,7 @@ void start_pause(scan_mech &)
 
 SCANERR finish_pause(scan_mech &, const scan_msg_t &)
 {
-    scanlog_print2("%s\n", "smech_brivan_fault_msg");
+    scanlog_print2("smech_brivan_fault_msg\n");
     if (current.is_stuck)
         return SCANERR_HARDWARE;
     if (!current.is_paused)
@@ -234,7 +233,7 @@ void end_feeding(bool has_failed)
 
 SCANERR page_done(scan_mech &, scanmech_page_end end)
 {
-    scanlog_print2("%s\n", "smech_brivan_page_done");
+    scanlog_print2("smech_brivan_page_done\n");
     if (current.target == SCAN_TARGET_CAL) {
         if (current.has_run)
             smech_soft_stop(smot_flatbed);
@@ -259,7 +258,7 @@ SCANERR page_done(scan_mech &, scanmech_page_end end)
 
 SCANERR selftest(scan_mech &)
 {
-    scanlog_print2("%s\n", "smech_brivan_selftest");
+    scanlog_print2("smech_brivan_selftest\n");
     return smech_brivan_selftest();
 }
 
@@ -270,7 +269,7 @@ SCANERR report_no_pick(scan_mech &)
     if (!current.from_feeder)
         return SCANERR_NONE;
     scanmech_send_adf_event(ADF_EVENT_PAPER_NOPICK, 1);
-    scanlog_print1("%s,notice to panel Adf_Paper_Load Fail\n", "smech_brivan_poll");
+    scanlog_print1("smech_brivan_poll,notice to panel Adf_Paper_Load Fail\n");
     smot_step_stop_now(smot_feeder);
     return SCANERR_NONE;
 }
@@ -281,7 +280,7 @@ SCANERR force_failure(scan_mech &, std::uint8_t fail_code)
         return SCANERR_NONE;
     adf_error_set(adf_error_jam, true);
     scanmech_send_adf_event(ADF_EVENT_PAPER_JAM, 1);
-    scanlog_print1("%s,notice to panel ADF_PAPER_JAM,fail_code=%d\n", "smech_brivan_force_failure",
+    scanlog_print1("smech_brivan_force_failure,notice to panel ADF_PAPER_JAM,fail_code=%d\n",
                    fail_code);
     smot_step_stop_now(smot_feeder);
     return SCANERR_NONE;
@@ -339,7 +338,7 @@ SCANERR ioctl(scan_mech &, int request, int size, void *buffer)
 
 void smech_brivan_init(scan_mech &mech)
 {
-    scanlog_print2("%s\n", "smech_brivan_init");
+    scanlog_print2("%s\n", __func__);
     current = {};
     mech = {
         .low_water_rows = 50,

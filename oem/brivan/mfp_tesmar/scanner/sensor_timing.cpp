@@ -107,12 +107,12 @@ SCANERR scansen_get_margins(std::uint32_t dpi, sensor_margins &margins)
     const line_geometry *geometry = find_geometry(dpi);
     if (geometry == nullptr) {
         margins.dpi = 0;
-        scanlog_print1("%s invalid/unknown DPI %d\n", "scansen_get_margins", dpi);
+        scanlog_print1("%s invalid/unknown DPI %d\n", __func__, dpi);
         return SCANERR_INVALID_PARAM;
     }
     margins = geometry->margins;
-    scanlog_print2("%s dpi=%d left=%d active=%d right=%d\n", "scansen_get_margins", dpi,
-                   margins.left, margins.active, margins.right);
+    scanlog_print2("%s dpi=%d left=%d active=%d right=%d\n", __func__, dpi, margins.left,
+                   margins.active, margins.right);
     return SCANERR_NONE;
 }
 
@@ -122,14 +122,14 @@ SCANERR scansen_calc_scanx(std::uint32_t, std::uint32_t dpi, std::uint32_t &scan
         const sensor_margins &line = geometry->margins;
         scanx = line.left + line.active + line.right;
     } else {
-        scanlog_print1("%s invalid/unknown DPI %d\n", "scansen_calc_scanx", dpi);
+        scanlog_print1("%s invalid/unknown DPI %d\n", __func__, dpi);
     }
     return SCANERR_NONE;
 }
 
 SCANERR scansen_setup(scan_cmode cmode, std::uint32_t dpi)
 {
-    scanlog_print2("%s cmode=%d dpi=%d\n", "scansen_setup", cmode, dpi);
+    scanlog_print2("%s cmode=%d dpi=%d\n", __func__, cmode, dpi);
     return SCANERR_NONE;
 }
 
@@ -143,7 +143,7 @@ void scansen_get_sensor_conf(std::uint32_t, scan_cmode cmode, std::uint32_t dpi,
     conf.start_pulse_off = geometry != nullptr ? geometry->start_pulse : geometries[0].start_pulse;
     if (geometry == nullptr) {
         scanlog_print1("%s invalid/unknown DPI %d... defaulting SP width to 4 clocks (300dpi)\n",
-                       "scansen_get_sensor_conf", dpi);
+                       __func__, dpi);
         return;
     }
 
