@@ -38,7 +38,7 @@ bool socket_session::run()
         }};
     tm_sockaddr own;
     tfGetSockName(client_.socket, &own);
-    // Counts a print job. The empty address keeps scans out.
+    // Has Wi-Fi scans stay on a guest's channel while it prints. An empty address doesn't count.
     wifi_uap_print_job guest{options_.type == e_Print ? own : tm_sockaddr{}};
     if (net_io_open(options_.type, &functions, this, &session_) != NET_IO_OK)
         return false;

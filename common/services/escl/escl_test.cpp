@@ -1,5 +1,4 @@
 #include <list>
-#include <random>
 
 #include "common/base/memory/memory.h"
 #include "common/copy/application/copyapp.h"
@@ -7,7 +6,7 @@
 #include "common/services/escl/escl_fixture.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_table.h"
-#include "testing/thread_count.h"
+#include "testing/storm.h"
 
 using namespace testing;
 
@@ -101,7 +100,7 @@ TEST_F(Escl, is_free_while_a_page_waits_for_a_client_that_may_have_gone)
     expect_end("JobTimedOut");
 }
 
-// Those made with Electron do.
+// Programs made with Electron call themselves browsers.
 TEST_F(Escl, gives_its_page_to_a_program_that_calls_itself_a_browser)
 {
     escl_client client;
@@ -239,14 +238,9 @@ TEST_F(EsclMechanism, is_idle_as_soon_as_the_last_scan_only_has_to_end)
 
 // --- clients that leave, cancel or fall silent at any moment
 
-class EsclStorm : public escl_test {
+class EsclStorm : public storm_test<escl_test> {
 protected:
-    unsigned below(unsigned limit) { return random() % limit; }
-
-    // Up to 2 s, but mostly much less, so that every step of a scan is disturbed at times.
-    void run_for_a_while() { board.run_for(std::chrono::microseconds{below(1 << below(22))}); }
-
-    void run_round()
+    void run_round(unsigned) override
     {
         escl_client client{below(8) == 0 ? https_port : http_port};
         escl_wish wish{.color = below(2) ? "RGB24" : "Grayscale8",
@@ -256,12 +250,12 @@ protected:
                        .height = 3300};
         bool is_posted = client.post_job(wish) == 201;
         EXPECT_TRUE(is_posted || !lingering.empty());
-        run_for_a_while();
+        run_for_up_to(2s);
         bool has_asked = is_posted && below(4) != 0;
         if (has_asked) {
             client.write("GET " + client.job_path +
                          "/NextDocument HTTP/1.1\r\nHost: printer\r\n\r\n");
-            run_for_a_while();
+            run_for_up_to(2s);
         }
         switch (below(4)) {
         case 0:
@@ -290,43 +284,24 @@ protected:
     }
 
     // The table of jobs keeps finished scans until others need their slots.
-    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
+    void come_to_rest() override
     {
         lingering.clear();
         smjob_job_ticket ticket{.job_type = SMJOB_TYPE_SCAN};
         for (std::uint32_t i = 0; i < smjob_slots; ++i)
             smjob_cancel(smjob_create(&ticket, nullptr, 0, nullptr));
         board.run_for(100s);
-        return {mem_get_free_size(), thread_count()};
     }
 
-    void run_rounds(int count)
-    {
-        run_round();
-        auto [memory, threads] = free_memory_and_threads();
-        for (int round = 1; round <= count && !HasFailure(); ++round) {
-            SCOPED_TRACE(round);
-            run_round();
-        }
-        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
-        escl_client client;
-        ASSERT_EQ(client.post_job(), 201);
-        EXPECT_EQ(size_of(client.next_document().body), (std::pair{300, 150}));
-    }
-
-    std::mt19937 random{35};
     std::list<escl_client> lingering;
 };
 
 TEST_F(EsclStorm, leaves_nothing_behind)
 {
-    run_rounds(20);
-}
-
-// The long form runs with --gtest_also_run_disabled_tests.
-TEST_F(EsclStorm, DISABLED_leaves_nothing_behind_in_a_thousand_rounds)
-{
-    run_rounds(1000);
+    run_rounds();
+    escl_client client;
+    ASSERT_EQ(client.post_job(), 201);
+    EXPECT_EQ(size_of(client.next_document().body), (std::pair{300, 150}));
 }
 
 }  // namespace

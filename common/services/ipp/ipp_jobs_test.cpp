@@ -170,7 +170,7 @@ TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_as
             again.begin(last_document(job), document.size());
         board.run_for(1s);
         host.socket.reset();
-        ipp_client asking;
+        ipp_client asking;  // the job is given up only if CUPS asks, which may be its host
         asking.agent = what == comes_after ? not_cups : host.agent;
         EXPECT_EQ(asking.ask(ipp_message(GET_JOB_ATTR, job_id(job)))["job-state"],
                   what == asks ? job_aborted : job_held);

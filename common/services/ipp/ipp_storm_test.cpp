@@ -1,15 +1,11 @@
-// Many clients at once, and clients that leave or cancel at any moment. The long form runs with
-//
-//     common_services_ipp_test --gtest_also_run_disabled_tests --gtest_filter=*thousand*
-#include <random>
+// Many clients at once, and clients that leave or cancel at any moment.
 #include <set>
 
-#include "common/base/memory/memory.h"
 #include "common/services/ipp/ipp_fixture.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_table.h"
 #include "testing/gzip.h"
-#include "testing/thread_count.h"
+#include "testing/storm.h"
 
 using namespace testing;
 
@@ -18,15 +14,14 @@ namespace {
 using enum ipp_operation;
 using enum ipp_status;
 
-class IppStorm : public ipp_test {
+class IppStorm : public storm_test<ipp_test> {
 protected:
     void receive(const machine::sheet &printed) override { toner.push_back(printed.toner()); }
 
-    unsigned below(unsigned limit) { return random() % limit; }
-
     // One job of two pages, sent up to a random point and then disturbed.
-    void run_round()
+    void run_round(unsigned round) override
     {
+        const std::uint32_t last_job = newest_job();
         ipp_client client{below(8) == 0 ? https_port : http_ipp_port};
         std::string body = ipp_message(PRINT_JOB);
         if (below(2)) {
@@ -38,8 +33,7 @@ protected:
         std::string request = client.http_header(body.size()) + body;
         bool is_whole = below(3) == 0;
         client.write(is_whole ? request : request.substr(0, below(request.size())));
-        // From no time at all to the end of printing.
-        board.run_for(std::chrono::microseconds{below(1 << below(25))});
+        run_for_up_to(17s);  // both pages are printed by then
 
         unsigned action = below(4);
         if (action == 0 && newest_job() != 0)
@@ -53,7 +47,8 @@ protected:
         board.run_for(20ms);
         if (!is_whole && newest_job() > last_job)
             cut_short.push_back(newest_job());
-        last_job = newest_job();
+        if (round % 10 == 0)
+            settle();
     }
 
     static std::uint32_t newest_job()
@@ -77,40 +72,20 @@ protected:
         }
     }
 
-    // With a history of a known size and idle connections gone.
-    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
+    void come_to_rest() override
     {
+        settle();
         board.run_for(std::chrono::seconds{smjob_history_s + 1});
         for (int i = 0; i < smjob_history_always_kept; ++i) {
             std::uint32_t job_id = std::stoi(ask(CREATE_JOB)["job-id"]);
             ask(CANCEL_JOB, integer("job-id", job_id));
         }
-        board.run_for(40s);
-        last_job = newest_job();
-        return {mem_get_free_size(), thread_count()};
+        board.run_for(40s);  // until idle connections have gone
     }
 
-    void run_rounds(int count)
-    {
-        EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, OK);
-        ipp_client{https_port}.ask(ipp_message(GET_JOBS));
-        auto [memory, threads] = free_memory_and_threads();
-        for (int round = 1; round <= count && !HasFailure(); ++round) {
-            SCOPED_TRACE(round);
-            run_round();
-            if (round % 10 == 0)
-                settle();
-        }
-        EXPECT_EQ(ask(PRINT_JOB, "", urf_document())["job-state"], job_completed);
-        // The heap's own bookkeeping moves a little with its fragments.
-        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
-    }
-
-    std::mt19937 random{631};
     std::vector<std::uint64_t> toner;
     std::list<ipp_client> lingering;
     std::vector<std::uint32_t> cut_short;
-    std::uint32_t last_job = 0;
 };
 
 TEST_F(IppStorm, prints_the_job_of_each_of_many_clients_once)
@@ -129,12 +104,10 @@ TEST_F(IppStorm, prints_the_job_of_each_of_many_clients_once)
 
 TEST_F(IppStorm, leaves_nothing_behind)
 {
-    run_rounds(20);
-}
-
-TEST_F(IppStorm, DISABLED_leaves_nothing_behind_in_a_thousand_rounds)
-{
-    run_rounds(1000);
+    EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, OK);
+    ipp_client{https_port}.ask(ipp_message(GET_JOBS));
+    run_rounds();
+    EXPECT_EQ(ask(PRINT_JOB, "", urf_document())["job-state"], job_completed);
 }
 
 }  // namespace

@@ -179,7 +179,8 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         req.body = ipp_body::failed;
     ipp_status status = ipp_status_from_job_reasons(job);
     IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
-    // After Print-Job a client learns the job's id only now, and has nothing to ask.
+    // After Print-Job a client learns the job's id only now, so it can't ask about a document that
+    // was refused. By Get-Jobs it may have found a job that was cancelled later.
     const bool can_ask = req.operation() == ipp_operation::SEND_DOCUMENT && ipp_is_cups(req);
     if (job.state == SMJOB_STATE_CANCELED)
         ipp_let_client_ask(req, req.job_id);

@@ -44,7 +44,8 @@ constexpr const char *message_names[] = {
     "SMJOB_PIF_MSG_CANCEL_PRINT_JOB",
 };
 
-// Of the session. The job has states of its own, which begin with SMJOB_STATE_ too: smjob_state_t.
+// The session's states. The job has states of its own, which begin with SMJOB_STATE_ too:
+// smjob_state_t.
 enum smjob_pif_state_t : std::uint8_t {
     SMJOB_STATE_OPENING,
     SMJOB_STATE_READY,

@@ -28,5 +28,5 @@ struct update_image {
 std::optional<update_offer> update_server_get_offer();
 update_image update_server_get_image(const update_offer &offer);
 
-// Loads the settings, and registers "httpc".
+// Loads the settings, and registers the command "httpc".
 void update_server_init();

@@ -67,9 +67,7 @@ inline std::string wsd_text(const xml_element_t *tree, std::string_view name)
 // Listens on the printer's loopback.
 class event_receiver {
 public:
-    explicit event_receiver(std::uint16_t port) : port_{port}, socket_{test_socket::listen(port)} {}
-
-    std::string address() const { return "http://127.0.0.1:" + std::to_string(port_) + "/events"; }
+    std::string address() const { return "http://127.0.0.1:" + std::to_string(port) + "/events"; }
 
     // The next event's message; empty when none comes within a minute.
     std::string take()
@@ -95,6 +93,6 @@ public:
     }
 
 private:
-    std::uint16_t port_;
-    test_socket socket_;
+    static constexpr std::uint16_t port = 5357;
+    test_socket socket_ = test_socket::listen(port);
 };

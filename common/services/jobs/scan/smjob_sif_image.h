@@ -17,7 +17,7 @@ public:
         bool is_pdf;
         bool is_color;
         std::uint32_t dpi;
-        // Of each page, in pixels. The scanner's pages are cut, or filled up with white.
+        // The size of each page in pixels. The scanner's pages are cut, or filled up with white.
         std::uint32_t width, height;
     };
 

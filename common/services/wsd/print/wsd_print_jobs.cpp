@@ -210,8 +210,8 @@ void wait_for_end(http_request_t http, std::uint32_t smjob_id, const document_st
 
 soap_result print_document(service_call &call, const wsd_job &job)
 {
-    wifi_uap_print_job guest{call.http};
-    sjm_host_to_tell host;
+    wifi_uap_print_job guest{call.http};  // has Wi-Fi scans stay on a guest's channel
+    sjm_host_to_tell host;                // has a shutdown wait for this request
     document_stream stream{*call.document};
     std::uint32_t smjob_id = create_smjob(job);
     smjob_doc_ticket document;

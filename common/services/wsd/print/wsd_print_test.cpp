@@ -1,8 +1,5 @@
 #include "common/services/wsd/print/wsd_print.h"
 
-#include <random>
-
-#include "common/base/memory/memory.h"
 #include "common/network/web_services/subscriptions.h"
 #include "common/pages/status/print_status.h"
 #include "common/services/channels/document_fixture.h"
@@ -13,10 +10,8 @@
 #include "common/services/wsd/wsd_fixture.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "common/system/jobs/sys_job_mgr.h"
-#include "testing/mutations.h"
-#include "testing/printer_fixture.h"
+#include "testing/storm.h"
 #include "testing/test_job.h"
-#include "testing/thread_count.h"
 
 using namespace testing;
 
@@ -26,6 +21,10 @@ std::string request(const std::string &operation, const std::string &content)
 {
     return wsd_request(wsd_print_namespace, operation, content);
 }
+
+// Where a subscriber listens that accepts connections, and says nothing.
+constexpr std::uint16_t silent_port = 5358;
+constexpr char silent_address[] = "http://127.0.0.1:5358/";
 
 // For GetPrinterElements.
 constexpr char wanted_status[] =
@@ -124,7 +123,7 @@ protected:
 
 TEST_F(WsdPrint, prints_a_document_as_it_is_and_reports_its_end)
 {
-    event_receiver events{5357};
+    event_receiver events;
     print_client client;
     EXPECT_EQ(client.subscribe(events.address()), "200");
     std::string job = client.create_job();
@@ -314,7 +313,7 @@ TEST_F(WsdPrint, keeps_subscriptions_until_they_end)
 
 TEST_F(WsdPrint, takes_leave_of_subscribers_when_it_is_switched_off)
 {
-    event_receiver events{5357};
+    event_receiver events;
     print_client client;
     EXPECT_EQ(
         client.subscribe(events.address(), "PT1H",
@@ -329,16 +328,16 @@ TEST_F(WsdPrint, takes_leave_of_subscribers_when_it_is_switched_off)
 // The thread that takes leave of the earlier subscribers still waits for the silent one.
 TEST_F(WsdPrint, keeps_those_who_subscribe_after_it_was_switched_off_and_on)
 {
-    test_socket silent = test_socket::listen(5358);
+    test_socket silent = test_socket::listen(silent_port);
     print_client client;
-    EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/"), "200");
+    EXPECT_EQ(client.subscribe(silent_address), "200");
     client.create_job();
     board.run_for(1s);
     wsd_set_enabled(false);
     board.run_for(1s);
     wsd_set_enabled(true);
     board.run_for(1s);
-    event_receiver events{5357};
+    event_receiver events;
     print_client next;
     EXPECT_EQ(next.subscribe(events.address()), "200");
     board.run_for(5s);
@@ -348,7 +347,7 @@ TEST_F(WsdPrint, keeps_those_who_subscribe_after_it_was_switched_off_and_on)
 
 TEST_F(WsdPrint, stays_on_until_a_slow_subscriber_has_heard_of_the_end_of_its_job)
 {
-    event_receiver events{5357};
+    event_receiver events;
     print_client client;
     EXPECT_EQ(client.subscribe(events.address()), "200");
     order("load a4 0");
@@ -389,14 +388,13 @@ TEST_F(WsdPrint, has_places_for_other_subscribers_than_the_greedy_one)
     EXPECT_EQ(other.manage("GetStatus", kept), "200");
 }
 
-// They accept connections, and say nothing.
 TEST_F(WsdPrint, prints_while_subscribers_are_silent)
 {
-    test_socket silent = test_socket::listen(5358);
-    event_receiver events{5357};
+    test_socket silent = test_socket::listen(silent_port);
+    event_receiver events;
     print_client client;
     for (std::size_t i = 0; i < most_subscriptions - 1; ++i)
-        EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/" + std::to_string(i)), "200");
+        EXPECT_EQ(client.subscribe(silent_address + std::to_string(i)), "200");
     EXPECT_EQ(client.subscribe(events.address()), "200");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/"), "wse:EventSourceUnableToProcess ()");
 
@@ -408,13 +406,13 @@ TEST_F(WsdPrint, prints_while_subscribers_are_silent)
     EXPECT_EQ(client.subscribe(events.address()), "200") << "the silent ones have gone";
 }
 
-// Its thread stands still for 5 s, in which many jobs end.
+// The thread that tells the silent subscriber stands still for 5 s, in which many jobs end.
 TEST_F(WsdPrint, tells_the_end_of_every_job_though_a_subscriber_is_silent)
 {
-    test_socket silent = test_socket::listen(5358);
-    event_receiver events{5357};
+    test_socket silent = test_socket::listen(silent_port);
+    event_receiver events;
     print_client client;
-    EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/"), "200");
+    EXPECT_EQ(client.subscribe(silent_address), "200");
     EXPECT_EQ(client.subscribe(events.address()), "200");
     std::vector<std::string> jobs;
     for (int i = 0; i < 8; ++i) {
@@ -427,7 +425,7 @@ TEST_F(WsdPrint, tells_the_end_of_every_job_though_a_subscriber_is_silent)
 
 TEST_F(WsdPrint, tells_the_state_of_jobs_that_change_together)
 {
-    event_receiver events{5357};
+    event_receiver events;
     print_client client;
     EXPECT_EQ(client.subscribe(events.address()), "200");
     const std::string jobs[] = {client.create_job(), client.create_job(), client.create_job()};
@@ -436,12 +434,11 @@ TEST_F(WsdPrint, tells_the_state_of_jobs_that_change_together)
         EXPECT_THAT(events.take("JobStatusEvent"), HasSubstr("<wprt:JobId>" + job + '<'));
 }
 
-class WsdPrintStorm : public WsdPrint {
+class WsdPrintStorm : public storm_test<WsdPrint> {
 protected:
     void receive(const machine::sheet &) override {}
 
-    // A job that is disturbed at any stage.
-    void run_round()
+    void run_round(unsigned round) override
     {
         print_client client;
         std::string job = client.create_job();
@@ -451,7 +448,7 @@ protected:
                             "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
         const bool is_complete = below(3) == 0;
         client.write(is_complete ? whole : whole.substr(0, below(whole.size())));
-        board.run_for(mostly_short_wait());
+        run_for_up_to(17s);
         enum { cancel, reset_connection, stay_silent, disturbances = 8 };  // the rest only hang up
         const unsigned disturbance = below(disturbances);
         if (disturbance == cancel)
@@ -462,6 +459,8 @@ protected:
             lingering.push_back(std::move(client));
         if (lingering.size() > 3)
             lingering.pop_front();
+        if (round % 4 == 0)
+            settle();
     }
 
     void settle()
@@ -481,48 +480,24 @@ protected:
         settle();
     }
 
-    // With a history of a known size and idle connections gone.
-    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
+    void come_to_rest() override
     {
+        settle();
         board.run_for(std::chrono::seconds{smjob_history_s + 1});
         smjob_job_ticket ticket;
         smjob_get_default_ticket(SMJOB_TYPE_PRINT, &ticket);
         for (int i = 0; i < smjob_history_always_kept; ++i)
             smjob_cancel(smjob_create(&ticket, nullptr, 0, nullptr));
-        board.run_for(40s);
-        return {mem_get_free_size(), thread_count()};
+        board.run_for(40s);  // until idle connections have gone
     }
 
-    void run_rounds(unsigned count)
-    {
-        print_page();
-        auto [memory, threads] = free_memory_and_threads();
-        for (unsigned round = 1; round <= count && !HasFailure(); ++round) {
-            SCOPED_TRACE(round);
-            run_round();
-            if (round % 4 == 0)
-                settle();
-        }
-        constexpr std::uint32_t tolerated_loss = 1024;  // bytes
-        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - tolerated_loss), threads));
-    }
-
-    unsigned below(unsigned limit) { return random() % limit; }
-
-    // More than half are shorter than 5 ms, and the longest take 17 s.
-    std::chrono::microseconds mostly_short_wait()
-    {
-        unsigned bits = below(25);
-        return std::chrono::microseconds{below(1 << bits)};
-    }
-
-    std::mt19937 random{static_cast<unsigned>(UnitTest::GetInstance()->random_seed())};
     std::list<print_client> lingering;
 };
 
 TEST_F(WsdPrintStorm, leaves_nothing_behind)
 {
-    run_rounds(mutation_rounds(20));
+    print_page();
+    run_rounds();
 }
 
 TEST_F(WsdPrintStorm, survives_damaged_messages_and_attachments)

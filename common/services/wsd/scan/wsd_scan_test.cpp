@@ -1,6 +1,5 @@
 #include <cstring>
 #include <list>
-#include <random>
 
 #include "common/base/memory/memory.h"
 #include "common/copy/application/copyapp.h"
@@ -9,7 +8,7 @@
 #include "common/services/wsd/scan/wsd_scan_image.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 #include "machine/scanner/scan_mechanism.h"
-#include "testing/thread_count.h"
+#include "testing/storm.h"
 
 using namespace testing;
 
@@ -253,7 +252,7 @@ TEST_F(WsdFeeder, keeps_a_page_while_the_scanner_takes_no_other_job)
 
 TEST_F(WsdFeeder, tells_when_it_stops_the_scanner_and_when_that_is_over)
 {
-    event_receiver events{5357};
+    event_receiver events;
     wsd_scan_client client;
     client.send_message(wsd_subscription(wsd_scan_namespace, events.address()));
     ASSERT_EQ(client.read_answer().status, 200);
@@ -276,13 +275,9 @@ TEST_F(WsdFeeder, tells_when_it_stops_the_scanner_and_when_that_is_over)
 
 // --- clients that leave, cancel or fall silent at any moment
 
-class WsdScanStorm : public wsd_scan_test {
+class WsdScanStorm : public storm_test<wsd_scan_test> {
 protected:
-    unsigned below(unsigned limit) { return random() % limit; }
-    // For up to 2 s, but mostly much shorter.
-    void pause() { board.run_for(std::chrono::microseconds{below(1 << below(22))}); }
-
-    void run_round()
+    void run_round(unsigned) override
     {
         wsd_scan_client client;
         ASSERT_EQ(client.create_job({.color = below(2) ? "RGB24" : "Grayscale8",
@@ -291,7 +286,7 @@ protected:
                                      .height = 11700}),
                   200)
             << client.answer.body;
-        pause();
+        run_for_up_to(2s);
         switch (below(4)) {
         case 0:
             client.socket.reset();
@@ -301,7 +296,7 @@ protected:
             break;
         case 2:
             client.send_request("RetrieveImage", client.job + client.token);
-            pause();
+            run_for_up_to(2s);
             if (below(2))
                 client.socket.reset();
             else
@@ -317,7 +312,7 @@ protected:
     }
 
     // The table keeps the newest five jobs.
-    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
+    void come_to_rest() override
     {
         silent.clear();
         board.run_for(100s);
@@ -327,38 +322,14 @@ protected:
             EXPECT_NE(client.retrieve_image(), "");
         }
         board.run_for(100s);
-        return {mem_get_free_size(), thread_count()};
     }
 
-    void run_rounds(int count)
-    {
-        run_round();
-        auto [memory, threads] = free_memory_and_threads();
-        for (int round = 1; round <= count && !HasFailure(); ++round) {
-            SCOPED_TRACE(round);
-            run_round();
-        }
-        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
-    }
-
-    std::mt19937 random{38};
     std::list<wsd_scan_client> silent;
 };
 
 TEST_F(WsdScanStorm, leaves_nothing_behind)
 {
-    run_rounds(20);
-}
-
-// The long form runs with --gtest_also_run_disabled_tests. Most rounds wait until a job is given
-// up, and no test may last longer than three hours of the board's time.
-class WsdScanLongStorm : public WsdScanStorm, public WithParamInterface<unsigned> {};
-INSTANTIATE_TEST_SUITE_P(Seeds, WsdScanLongStorm, Range(0u, 5u));
-
-TEST_P(WsdScanLongStorm, DISABLED_leaves_nothing_behind_in_200_rounds)
-{
-    random.seed(GetParam());
-    run_rounds(200);
+    run_rounds();
 }
 
 }  // namespace

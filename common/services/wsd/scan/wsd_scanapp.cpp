@@ -32,12 +32,12 @@ public:
     bool begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
                scanvar_owner settings);
     void cancel_job(std::uint32_t job_id);
+    bool has_unread_pages() const { return job_id_ != 0 && is_scanned_; }
     // Gives up pages whose client seems to have gone. Returns whether the next job may begin.
     bool make_room();
 
     // --- the application's thread
 
-    bool has_unread_pages() const { return job_id_ != 0 && is_scanned_; }
     void look_after_pages();
 
 private:
@@ -251,7 +251,8 @@ void wsd_scanapp_init()
 
 bool wsd_scanapp_make_room()
 {
-    return scanman_ask_for_job() && app.scan->make_room();  // gives up no page in vain
+    // The scanner is asked first: while it is busy, make_room() would give up pages for nothing.
+    return scanman_ask_for_job() && app.scan->make_room();
 }
 
 bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
