@@ -7,7 +7,7 @@
 
 namespace {
 
-using namespace font_testing;
+using namespace font_jobs;
 
 constexpr int most_steps = 40;
 constexpr int a6 = 17;

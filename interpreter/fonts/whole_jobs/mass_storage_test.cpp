@@ -9,7 +9,7 @@
 
 namespace {
 
-using namespace font_testing;
+using namespace font_jobs;
 
 // Both kinds map "A" to BLOCK and "B" to ACCENTED: a list by Unicode, or a table in Roman-8. Codes
 // are stored less one, but for the last code of the table.

@@ -8,7 +8,7 @@
 
 namespace {
 
-using namespace font_testing;
+using namespace font_jobs;
 
 // Each font prints into a cell of its own.
 constexpr int columns = 5, cell_width = 900, cell_height = 200, margin = 200;

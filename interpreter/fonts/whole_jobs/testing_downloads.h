@@ -14,17 +14,17 @@
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 
-namespace font_testing {
+namespace font_jobs {
 
+using dejavu::be32, dejavu::segment, dejavu::null_segment;
 using std::string;
-using testing_fonts::be32, testing_fonts::segment, testing_fonts::null_segment;
 using xl::bytes;
 
 inline string be16(std::initializer_list<int> values)
 {
     string result;
     for (int value : values)
-        result += testing_fonts::be16(value);
+        result += dejavu::be16(value);
     return result;
 }
 
@@ -284,4 +284,4 @@ inline string codes(const std::vector<int> &values)
 
 }  // namespace pxl
 
-}  // namespace font_testing
+}  // namespace font_jobs

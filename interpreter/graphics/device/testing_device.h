@@ -98,7 +98,7 @@ inline void start(STnode *node, STjob *job)
 {
     OMSetCurrentEnum(RENDERMODEL, OMSYSTEM, render_model);
     PMSetCurrentPDL(&PMGlobalSpace, PDL_PCL, nullptr);
-    PDIMemProlog(&PMGlobalSpace, 1);
+    PDIMemProlog(&PMGlobalSpace);
     ASSERT_TRUE(PDIinitForNode(&PMGlobalSpace, node));
     pPDIstate = PDIstateOfNode(node);
     PDIRsetinterpreter(pPDIstate, kind);
@@ -165,7 +165,6 @@ inline int sniff(const char *data, int count, const char **end)
 
 inline void install()
 {
-    // A node type without flags, with the usual stack size and priority.
     STnodeTask task = [](STnode *node) { return nodeServe(node, answer); };
     STnodeType *types[] = {nodeTypeCreate("DRAW", task, nullptr, sniff, 0, 0, 0, 0), nullptr};
     pipelineTypeCreate("DRAW", types);
