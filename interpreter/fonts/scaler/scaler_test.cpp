@@ -4,9 +4,9 @@
 
 #include "interpreter/fonts/resident/catalogue_fixture.h"
 #include "interpreter/fonts/resident/resident_fonts.h"
+#include "interpreter/fonts/scaler/dejavu_fixture.h"
 #include "interpreter/fonts/scaler/soft_font.h"
-#include "interpreter/fonts/scaler/testing_fonts.h"
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/fill/fill.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
-#include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/fonts/whole_jobs/pages_fixture.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {

@@ -3,7 +3,7 @@
 // Random bytes hardly get past checksums and size fields. So the input chooses steps, and says how
 // to damage the intact data of each; the framing is computed afterwards.
 #include "interpreter/alone/fuzzing.h"
-#include "interpreter/fonts/whole_jobs/testing_downloads.h"
+#include "interpreter/fonts/whole_jobs/downloads_fixture.h"
 
 namespace {
 

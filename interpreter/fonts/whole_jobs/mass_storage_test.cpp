@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "interpreter/fonts/resident/resident_fonts.h"
-#include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/fonts/whole_jobs/pages_fixture.h"
 
 namespace {
 

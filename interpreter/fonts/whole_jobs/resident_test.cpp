@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "interpreter/fonts/resident/resident_fonts.h"
-#include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/fonts/whole_jobs/pages_fixture.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include <random>
 #include <set>
 
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/device/drawing.h"
-#include "interpreter/graphics/device/testing_device.h"
 #include "interpreter/graphics/image/image_state.h"
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/graphics/pattern/fill.h"

@@ -1,4 +1,4 @@
-// testing_canvas.h: a small device that counts how often each pixel is painted, and Cairo as the
+// canvas_fixture.h: a small device that counts how often each pixel is painted, and Cairo as the
 // judge of what should have been.
 #pragma once
 
@@ -7,7 +7,7 @@
 #include <array>
 #include <random>
 
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/fill/pool.h"
 #include "interpreter/graphics/path/path.h"

@@ -1,4 +1,4 @@
-// testing_device.h: runs a test's drawing as a job of the whole interpreter, and returns its pages.
+// device_fixture.h: runs a test's drawing as a job of the whole interpreter, and returns its pages.
 //
 //     auto pages = draw_pages(PDI_PCLXL, [] { ...; PDIformfeed(); });
 //     EXPECT_TRUE(pages.at(0).inked(10, 20));

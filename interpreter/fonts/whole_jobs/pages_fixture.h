@@ -1,9 +1,9 @@
-// testing_pages.h: prints with the fonts of testing_downloads.h, and checks where the ink is.
+// pages_fixture.h: prints with the fonts of downloads_fixture.h, and checks where the ink is.
 #pragma once
 
 #include <gtest/gtest.h>
 
-#include "interpreter/fonts/whole_jobs/testing_downloads.h"
+#include "interpreter/fonts/whole_jobs/downloads_fixture.h"
 
 namespace font_jobs {
 

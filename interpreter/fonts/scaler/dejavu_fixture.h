@@ -1,4 +1,4 @@
-// testing_fonts.h: DejaVu Sans, cut into the pieces in which a job downloads a TrueType font.
+// dejavu_fixture.h: DejaVu Sans, cut into the pieces in which a job downloads a TrueType font.
 #pragma once
 
 #include <fstream>

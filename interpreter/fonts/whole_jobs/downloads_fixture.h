@@ -1,4 +1,4 @@
-// testing_downloads.h: a tiny TrueType font and a bitmap font, as PCL 5 and PCL XL download them.
+// downloads_fixture.h: a tiny TrueType font and a bitmap font, as PCL 5 and PCL XL download them.
 //
 // Outlines are given in tenths of the em, so that a test can say where their ink must be. The bytes
 // of a download are laid out as languages/pcl5/font_download.cpp and character_download.cpp, and
@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "interpreter/fonts/scaler/testing_fonts.h"
+#include "interpreter/fonts/scaler/dejavu_fixture.h"
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 
