@@ -16,8 +16,6 @@ constexpr std::uint32_t FONT_TRACE_TRANSLATION = 0x200;
 constexpr std::uint32_t FONT_TRACE_DISCARDS = 0x400;
 constexpr std::uint32_t FONT_TRACE_FAILURES = 0x80000000;
 
-constexpr std::uint32_t FONT_RECLAIM_TRACE = 0x2;  // of DBGMEMORY
-
 #define FONT_TRACE(level, ...) DBGprint(DBGPDI1FONTS, FONT_TRACE_##level, __VA_ARGS__)
 #define FONT_IS_TRACED(level) ((DBGmask(DBGPDI1FONTS) & FONT_TRACE_##level) != 0)
 

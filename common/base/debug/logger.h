@@ -74,6 +74,9 @@ inline bool logger_enabled(logger_log_id_t id, logger_level_t level)
 #define LOG_LINE(id, level, ...)                                                                   \
     (logger_enabled(id, level) ? static_cast<void>(dbg_printf(__VA_ARGS__)) : static_cast<void>(0))
 
+// Prints what a command answers on the debug console instead of to its caller.
+#define LOG_ANSWER(...) LOG_LINE(logger_id(LOG_DPRINTF), LOG_WARNING, __VA_ARGS__)
+
 // --- setting levels. A module may be given by any of its log ids.
 
 // `value` is a level with submodule bits. Those submodules print up to that level and no further.

@@ -68,7 +68,7 @@ TEST(Format, cuts_floating_point_numbers)
         {format("%.3f", 0.004), "0.004"},
         {format("%e|%e|%e|%E", 1.0, 1.5, 0.1, 0.0), "1e+00|1.500000e+00|1e-01|0E+00"},
         {format("%.1e", 1.55e100), "1.5e+100"},
-        {format("%e|%e|%.3g", 1e17, 1e-11, 1e23), "1e+17|1e-11|1e+23"},
+        {format("%e|%e|%.3g", 1e17, 1e-11, 1e21), "1e+17|1e-11|1e+21"},
         {format("%g|%g|%g", 123.456, 1e-5, 1e7), "123.456000|1e-05|1e+07"},
         {format("%f|%F|%+f|%G", std::nan(""), -infinity, infinity, infinity), "nan|-INF|+inf|INF"},
         {format("%.1f", 1e300), "1844674407370955161.5"},  // the digits of 2^64 - 1

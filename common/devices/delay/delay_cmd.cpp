@@ -1,8 +1,7 @@
 // delay_cmd.cpp: the "delay" command, which tries the millisecond timers.
-#include <cstdlib>
-
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/delay/delay_msec.h"
 #include "common/devices/delay/delay_parts.h"
 
@@ -22,20 +21,19 @@ int run_delay(int argc, char **argv)
 {
     if (argc != 3)
         return CMD_USAGE_ERROR;
-    int type = std::atoi(argv[1]);
-    int msec = std::atoi(argv[2]);
+    auto type = str_to_number<int>(argv[1]), msec = str_to_number<int>(argv[2]);
     int shortest = type == ONCE || type == REPEATING ? 1 : 0;
-    if (msec < shortest)
+    if (!type || !msec || *msec < shortest)
         return CMD_USAGE_ERROR;
-    switch (type) {
+    switch (*type) {
     case BLOCKING:
-        delay_msec_blocking(static_cast<std::uint32_t>(msec));
+        delay_msec_blocking(static_cast<std::uint32_t>(*msec));
         return CMD_OK;
     case ONCE:
-        start(static_cast<std::uint32_t>(msec), false);
+        start(static_cast<std::uint32_t>(*msec), false);
         return CMD_OK;
     case REPEATING:
-        repeating = start(static_cast<std::uint32_t>(msec), true);
+        repeating = start(static_cast<std::uint32_t>(*msec), true);
         return CMD_OK;
     case CANCEL:
         repeating = delay_cancel(repeating);

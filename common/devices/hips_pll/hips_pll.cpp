@@ -19,10 +19,6 @@ struct hips_pll_handle_t {
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
-
-#define SAY(...) LOG_LINE(log_id, LOG_WARNING, __VA_ARGS__)
-
 enum pll_register : std::uint32_t {
     PLL1_CR0 = 0xFD000120,
     PLL1_CR1 = 0xFD000124,
@@ -105,18 +101,19 @@ int open_output(const char *text)
 {
     std::uint32_t channel;
     if (str_to_u32(text, &channel) != 0 || channel >= hips_pll_num_chans()) {
-        SAY("bad integer \"%s\"\n", text);
+        LOG_ANSWER("bad integer \"%s\"\n", text);
         return CMD_ERROR;
     }
     close_command_handle();
     if (hips_pll_open(&command_handle, channel) != OK)
         return CMD_ERROR;
-    SAY("hips output complete\n");
+    LOG_ANSWER("hips output complete\n");
     return CMD_OK;
 }
 
 int run_hips(int argc, char **argv)
 {
+    // The word only has to begin with the name: "opened" opens, too.
     auto is = [&](const char *name) {
         return argc > 1 && std::strncmp(argv[1], name, std::strlen(name)) == 0;
     };
@@ -124,16 +121,16 @@ int run_hips(int argc, char **argv)
         return argc > 2 ? open_output(argv[2]) : CMD_OK;
     if (is("close")) {
         close_command_handle();
-        SAY("hips output complete\n");
+        LOG_ANSWER("hips output complete\n");
     } else if (is("disp")) {
-        SAY("Hips 0x%x\n", bus_read32(HIPS_OUT));
+        LOG_ANSWER("Hips 0x%x\n", bus_read32(HIPS_OUT));
     } else if (is("regs")) {
-        SAY("PLL1_CR0= 0x%08x\n", bus_read32(PLL1_CR0));
-        SAY("PLL1_CR1= 0x%08x\n", bus_read32(PLL1_CR1));
-        SAY("PLL1_CR2= 0x%08x\n", bus_read32(PLL1_CR2));
-        SAY("PLL1_CR3= 0x%08x\n", bus_read32(PLL1_CR3));
+        LOG_ANSWER("PLL1_CR0= 0x%08x\n", bus_read32(PLL1_CR0));
+        LOG_ANSWER("PLL1_CR1= 0x%08x\n", bus_read32(PLL1_CR1));
+        LOG_ANSWER("PLL1_CR2= 0x%08x\n", bus_read32(PLL1_CR2));
+        LOG_ANSWER("PLL1_CR3= 0x%08x\n", bus_read32(PLL1_CR3));
     } else {
-        SAY("Usage\n\topen\tvalue(0-7)\n\tclose\n\tdisp\tDisplay Value\n");
+        LOG_ANSWER("Usage\n\topen\tvalue(0-7)\n\tclose\n\tdisp\tDisplay Value\n");
     }
     return CMD_OK;
 }

@@ -11,15 +11,11 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
-
-#define SAY(...) LOG_LINE(log_id, LOG_WARNING, __VA_ARGS__)
-
 bool parse(const char *what, const char *text, std::uint32_t *value)
 {
     if (str_to_u32(text, value) == 0)
         return true;
-    SAY("bad integer %s \"%s\"\n", what, text);
+    LOG_ANSWER("bad integer %s \"%s\"\n", what, text);
     return false;
 }
 
@@ -32,7 +28,7 @@ mem_owner<std::uint8_t> allocate(std::uint32_t length)
                        ? nullptr
                        : mem_malloc_for_dma(mem_system, static_cast<std::uint32_t>(size));
     if (!buffer)
-        SAY("no memory for %d bytes\n", length);
+        LOG_ANSWER("no memory for %d bytes\n", length);
     return mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)};
 }
 
@@ -40,12 +36,12 @@ void dump(const std::uint8_t *bytes, std::uint32_t offset, std::uint32_t length)
 {
     for (std::uint32_t i = 0; i < length; ++i) {
         if (i % 16 == 0)
-            SAY("\n%04.4x ", offset + i);
+            LOG_ANSWER("\n%04.4x ", offset + i);
         if (i % 8 == 0)
-            SAY("- ");
-        SAY("%02.2x ", bytes[i]);
+            LOG_ANSWER("- ");
+        LOG_ANSWER("%02.2x ", bytes[i]);
     }
-    SAY("\n");
+    LOG_ANSWER("\n");
 }
 
 // Carries out `use` with the open EEPROM and a buffer of that length.
@@ -84,7 +80,7 @@ int write(char **arguments)
         std::memset(buffer, static_cast<int>(value), length);
         if (eeprom_write(eeprom, buffer, offset, length) < 0)
             return CMD_ERROR;
-        SAY("Write i2c complete\n");
+        LOG_ANSWER("Write i2c complete\n");
         return CMD_OK;
     });
 }
@@ -94,26 +90,27 @@ int report(char **)
     return with_eeprom(0, [](eeprom_handle_t *eeprom, std::uint8_t *) {
         memory_device_report_t about;
         eeprom_report(eeprom, &about);
-        SAY("i2c Part Block Size %d Part Size %d\n", about.page_size,
-            about.block_size * about.number_of_blocks);
+        LOG_ANSWER("i2c Part Block Size %d Part Size %d\n", about.page_size,
+                   about.block_size * about.number_of_blocks);
         return CMD_OK;
     });
 }
 
 constexpr struct {
     const char *name;
-    int argument_count;  // -1: any
+    int argument_count;  // with another nothing happens; -1: any
     int (*carry_out)(char **arguments);
 } actions[] = {{"read", 2, read}, {"write", 3, write}, {"report", -1, report}};
 
 int run_i2c(int argc, char **argv)
 {
+    // The word only has to begin with the name: "readx" reads, too.
     for (const auto &[name, argument_count, carry_out] : actions) {
         if (argc > 1 && std::strncmp(argv[1], name, std::strlen(name)) == 0)
             return argument_count < 0 || argument_count == argc - 2 ? carry_out(argv + 2) : CMD_OK;
     }
-    SAY("Supported cmds:\n\tread <offset> <length>\n\twrite <offset> <length> <value>\n"
-        "\treport\n");
+    LOG_ANSWER("Supported cmds:\n\tread <offset> <length>\n\twrite <offset> <length> <value>\n"
+               "\treport\n");
     return CMD_OK;
 }
 

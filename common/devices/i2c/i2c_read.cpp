@@ -29,8 +29,7 @@ constexpr cdma_config_t receive_config = {.source_burst = cdma_short_burst,
                                           .destination_endian = cdma_little_endian,
                                           .flow_control = cdma_peripheral_to_memory,
                                           .source_peripheral = receive_peripheral,
-                                          .destination_increment = 1,
-                                          .timebase = 5};
+                                          .destination_increment = 1};
 constexpr cdma_config_t transmit_config = {.source_burst = cdma_long_burst,
                                            .destination_burst = cdma_short_burst,
                                            .source_width = cdma_4_bytes,
@@ -39,8 +38,7 @@ constexpr cdma_config_t transmit_config = {.source_burst = cdma_long_burst,
                                            .destination_endian = cdma_little_endian,
                                            .flow_control = cdma_memory_to_peripheral,
                                            .destination_peripheral = transmit_peripheral,
-                                           .source_increment = 1,
-                                           .timebase = 5};
+                                           .source_increment = 1};
 constexpr std::uint32_t dma_both_ways = 3;
 constexpr std::uint32_t dma_level = 2;
 constexpr std::uint32_t dma_ticks = 600;

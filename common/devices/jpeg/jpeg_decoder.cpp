@@ -99,7 +99,7 @@ bool _set_decoder_regs(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
 {
     jpeg_dev_desc_t &dev = *session.dev;
     jpeg_stop_hw(dev);
-    const int pixel_bytes = session.info.num_planes_m1 + 1;
+    const int pixel_bytes = session.info.planes;
     if (pixel_bytes != strip.density) {
         JPEG_ERROR("jpeg.hw.dec: %s() mis-matched strip to image? (bpp %d vs %d)\n", pixel_bytes,
                    strip.density);

@@ -312,7 +312,7 @@ std::uint32_t jpeg_dev_output_count(const jpeg_dev_desc_t &dev)
 void jpeg_load_frame(const jpeg_info_t &info, int width, int height)
 {
     constexpr int planes_shift = 28;
-    bus_write_bits(JPEG_IMAGE, 3u << planes_shift, info.num_planes_m1 << planes_shift);
+    bus_write_bits(JPEG_IMAGE, 3u << planes_shift, info.num_planes_m1() << planes_shift);
     bus_write32(JPEG_DIM, static_cast<std::uint32_t>(height) << 16 | width);
     std::uint32_t sampling = 0;
     for (int i = 0; i < jpeg_most_planes; ++i)

@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "common/base/memory/heap.h"
 #include "common/devices/jpeg/jpeg_dma.h"
 #include "common/devices/jpeg/jpeg_io.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
@@ -10,8 +11,8 @@
 
 namespace {
 
-// A pointer that nobody has set yet: heap.cpp fills new memory with 0xCD.
-constexpr std::uint32_t never_written = 0xCDCDCDCD;
+// A pointer in new memory that nobody has set yet.
+constexpr std::uint32_t never_written = heap_never_used_fill * 0x01010101u;
 constexpr int links_shown_first = 2;
 constexpr int most_links = 0x10000;  // a damaged chain may be a loop
 
@@ -129,7 +130,7 @@ void jpeg_show_info(const jpeg_info_t *info)
     dbg_printf("mcu_aligned_image_height = %d\n", info->mcu_aligned_image_height);
     dbg_printf("mcu_aligned_image_width = %d\n", info->mcu_aligned_image_width);
     dbg_printf("ecs_offset = %d\n", info->ecs_offset);
-    dbg_printf("num_planes_m1 = %d\n", info->num_planes_m1);
+    dbg_printf("num_planes_m1 = %d\n", info->num_planes_m1());
     dbg_printf("num_mcu_m1 = %d\n", info->num_mcu_m1);
     for (int i = 0; i < jpeg_most_planes; ++i)
         dbg_printf("h%d_m1 = %d\nv%d_m1 = %d\n", i, info->components[i].h_m1, i,

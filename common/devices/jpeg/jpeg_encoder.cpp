@@ -48,7 +48,6 @@ void _setup_encoder_info(jpeg_session_t &session)
     jpeg_info_t &info = session.info;
     jpeg_req_t &req = session.setup;
     info.planes = req.density;
-    info.num_planes_m1 = req.density - 1;
     info.mcu_aligned_image_width = info.line_width = info.image_width = req.width;
     info.mcu_aligned_image_height = info.image_height = req.height;
     info.mcu_width = req.mcu_width;

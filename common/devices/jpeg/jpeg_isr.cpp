@@ -56,7 +56,7 @@ constexpr cause pixel_input_causes[] = {
 
 struct {
     bool has_handler = false;
-    int pushes = 0;
+    int pushes = 0;  // since the start: a pop doesn't lower it
     unsigned interrupts = 0;
 } line;
 

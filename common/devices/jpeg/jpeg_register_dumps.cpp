@@ -167,7 +167,8 @@ void show_jpeg_tables()
 void show_jpeg_regs(bool with_tables)
 {
     show_block("jpeg top", top_control);
-    // The engines on both sides of the decoder: "jpeg odma" writes pixels.
+    // The decoder's engines. The labels are fixed: "jpeg odma" is the pixel output here, which is
+    // "pogo odma" elsewhere.
     show_block("jpeg idma", udma_registers, jpeg_idma_base);
     show_block("jpeg odma", udma_registers, jpeg_pogo_odma_base);
     show_block("odma core", output_core_registers, jpeg_pogo_odma_base + udma_core_offset);
@@ -191,6 +192,7 @@ void show_jpeg_status_changes(const char *prefix)
         last_status = status;
         JPEG_NOTE("jpeg.hw.dbg: %4s() %8s %#x %#x %#x\n", prefix, "STATUS[0:2]: ", status[0],
                   status[1], status[2]);
+        // status_fields shows what word 8 tells. What word 9 tells isn't known.
         show_status(8);
         show_status(9);
     }

@@ -11,7 +11,8 @@
 constexpr std::uint32_t NUM_PIPP_IDMA_CHANNELS = 2;
 constexpr std::uint32_t NUM_PIPP_ODMA_CHANNELS = 4;
 
-// The pipeline makes four lines at a time.
+// A row is four lines here, which the pipeline makes at a time. The generators call each line a
+// row.
 constexpr std::uint32_t pipp_row_lines = 4;
 // For the colour registration enhancement (CRE mode), it also reads so many lines above and below.
 constexpr std::uint32_t pipp_cre_margin_lines = 2;

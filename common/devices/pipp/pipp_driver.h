@@ -108,6 +108,17 @@ void pipp_odma_init();
 
 // --- debugging
 
+// Places in color_pipe_cfg_array that tests use, named after what comes out. Those with trapping
+// read overlapping windows.
+enum color_pipe_index : std::uint32_t {
+    color_to_planes = 0,
+    color_to_planes_with_trapping = 2,
+    color_to_planes_too = 6,  // the same as 0
+    color_to_packed_with_trapping = 7,
+    color_to_packed = 8,
+    unconverted_with_trapping = 9,
+};
+
 // Registers "pipp".
 void pipp_cmd_init();
 

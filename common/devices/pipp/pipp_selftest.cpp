@@ -20,10 +20,6 @@ constexpr std::uint32_t run_ticks = TX_TICKS_PER_SECOND;
 constexpr std::uint8_t unwritten = 0xAF;
 constexpr std::uint8_t black = 0, white = 255;
 
-// Entries of color_pipe_cfg_array. The first two are alike.
-constexpr std::uint32_t mode_planes_a = 0, mode_planes_b = 6;
-constexpr std::uint32_t mode_packed_trapping = 7, mode_packed = 8, mode_bypass = 9;
-
 constexpr pipp_test_color primaries[] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}};
 // Nobody knows why blue has red's byte set, too.
 constexpr std::array<std::uint8_t, 4> four_byte_primaries[] = {
@@ -78,7 +74,7 @@ bytes marked_color(std::uint32_t lines, pipp_test_color color)
 // row.
 class test_transfer {
 public:
-    test_transfer(std::uint32_t mode, std::uint32_t line_bytes, std::uint32_t lines,
+    test_transfer(color_pipe_index mode, std::uint32_t line_bytes, std::uint32_t lines,
                   std::uint32_t output_count)
     {
         is_open_ = pipp_idma_open(&input_, 0) == 0;
@@ -168,7 +164,7 @@ void test_four_byte_pixels()
 {
     constexpr std::uint32_t pixels = 128;
     cmd_printf("PIPP TEST: convert RGBx input data to CMYK planar data\n");
-    test_transfer transfer{mode_planes_a, 4 * pixels, pipp_row_lines, NUM_PIPP_ODMA_CHANNELS};
+    test_transfer transfer{color_to_planes, 4 * pixels, pipp_row_lines, NUM_PIPP_ODMA_CHANNELS};
     for (int row = 0; row < 2; ++row) {
         transfer.add_row(pipp_make_test_pattern(pipp_row_lines, pixels, [](std::uint32_t i) {
             auto level = [i](std::uint32_t base) {
@@ -183,14 +179,14 @@ void test_four_byte_pixels()
 
 void test_colors(std::span<const pipp_test_color> colors, bool is_planar)
 {
-    test_transfer transfer{is_planar ? mode_planes_b : mode_packed, 3 * pixels_per_line,
+    test_transfer transfer{is_planar ? color_to_planes_too : color_to_packed, 3 * pixels_per_line,
                            pipp_row_lines, is_planar ? NUM_PIPP_ODMA_CHANNELS : 1};
     for (pipp_test_color color : colors)
         transfer.add_row(marked_color(pipp_row_lines, color));
     transfer.run(is_planar ? pixels_per_line : 4 * pixels_per_line);
 }
 
-void test_windows(std::uint32_t mode, std::uint32_t pixel_size)
+void test_windows(color_pipe_index mode, std::uint32_t pixel_size)
 {
     bytes pieces[std::size(primaries)];
     for (std::size_t i = 0; i < std::size(pieces); ++i) {
@@ -213,7 +209,7 @@ void test_bypass()
     const bytes chequers[] = {pipp_make_test_pattern(height, width, [](std::uint32_t i) {
         return std::array{(i % width / square + i / width / square) % 2 ? white : black};
     })};
-    test_transfer transfer{mode_bypass, width, window_lines, 1};
+    test_transfer transfer{unconverted_with_trapping, width, window_lines, 1};
     add_windows(transfer, chequers, width, black);
     transfer.run(width);
 }
@@ -238,9 +234,9 @@ void pipp_run_test(std::uint32_t number, pipp_test_color color)
     case 4:
         return test_colors(primaries, number == 3);
     case 5:
-        return test_windows(mode_packed_trapping, 3);
+        return test_windows(color_to_packed_with_trapping, 3);
     case 6:
-        return test_windows(mode_packed, 4);
+        return test_windows(color_to_packed, 4);
     case 7:
         return test_bypass();
     default:

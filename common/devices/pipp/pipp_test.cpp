@@ -5,7 +5,7 @@
 
 #include "common/base/memory/mlimiter.h"
 #include "common/base/shell/cmd.h"
-#include "common/devices/pipp/pipp_dma.h"
+#include "common/devices/pipp/pipp_driver.h"
 #include "common/devices/pipp/stages.h"
 #include "machine/core/bus.h"
 #include "testing/board_fixture.h"
@@ -57,8 +57,7 @@ TEST_F(Pipp, converts_strips_of_any_height_with_and_without_overlapping_windows)
     constexpr std::uint32_t linear_levels = 240;  // the table's last step is shorter
     std::generate_n(&rgb[0][0][0], sizeof rgb, [&] { return random() % linear_levels; });
 
-    constexpr std::uint32_t plain = 0, overlapping = 2;  // in color_pipe_cfg_array
-    for (std::uint32_t mode : {plain, overlapping}) {
+    for (color_pipe_index mode : {color_to_planes, color_to_planes_with_trapping}) {
         std::uint32_t rows_in = 0, rows_out = 0;
         std::fill_n(&planes[0][0][0], sizeof planes, 0);
         for (std::uint32_t strip_rows : {9, 10, 8, 13, 8}) {

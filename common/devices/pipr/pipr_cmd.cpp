@@ -38,7 +38,6 @@ void pipr_dump_config()
     cmd_printf("\n");
 }
 
-// Each option gets the two words that follow it, or null for those that are missing.
 void print_help(const char *, const char *)
 {
     cmd_printf("PIP Raster command options:\n");
@@ -105,6 +104,7 @@ void close_channel(const char *word, const char *)
 
 int pipr_dbcallback(int argc, char **argv)
 {
+    // Each gets the two words that follow it, or null for those that are missing.
     static constexpr std::pair<const char *, void (*)(const char *, const char *)> options[] = {
         {"help", print_help},       {"piprtest", run_test},       {"dumpregs", dump_registers},
         {"idmaopen", open_channel}, {"idmaclose", close_channel},

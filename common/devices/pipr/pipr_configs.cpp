@@ -10,7 +10,8 @@
 
 namespace {
 
-// The kind, the MIP's input, whether error diffusion is selected, and the input channel.
+// The kind, the MIP's input, whether error diffusion is selected, and what is fed in. Why dots
+// select error diffusion, though their kind is another, isn't known.
 constexpr pipr_cfg_t diffusion_top{{pipr_kind_diffusion, mip_input_none}, true, IDMA_CONTONE};
 constexpr pipr_cfg_t threshold_top{{pipr_kind_threshold, mip_input_threshold}, false, IDMA_CONTONE};
 constexpr pipr_cfg_t dots_top{{pipr_kind_threshold, mip_input_text_pad}, true, IDMA_OBJECT_TYPE};

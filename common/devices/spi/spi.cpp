@@ -17,19 +17,15 @@ tx_event_flags spi_flags;
 namespace {
 
 // Bits of CTRLR0.
-constexpr std::uint32_t ctrl_kept_at_reset = 0xFCCF;  // all but the frame format and the mode
-constexpr std::uint32_t ctrl_frame_size = 0xF;
+constexpr std::uint32_t ctrl_kept_at_reset = 0xFCCF;   // all but the frame format and the mode
+constexpr std::uint32_t ctrl_frame_size = 0xF;         // the frame's bits, minus 1
+constexpr std::uint32_t ctrl_smallest_frame_size = 3;  // spi_dfs_04
 constexpr std::uint32_t ctrl_phase = 1u << 6;
 constexpr std::uint32_t ctrl_polarity = 1u << 7;
 constexpr std::uint32_t ctrl_loopback = 1u << 11;
 
 constexpr std::uint32_t largest_divisor = 0xFFFE;
 constexpr unsigned interrupt_slot = 1;
-
-// By the frame size in CTRLR0, which is one less than the bits. The first three have no meaning.
-constexpr std::uint8_t data_frame_size_hw_to_enum_table[] = {0, 0, 0, 0, 1, 2,  3,  4,
-                                                             5, 6, 7, 8, 9, 10, 11, 12};
-constexpr std::uint32_t first_frame_size_index = 3;
 
 const spi_platform_config_t *my_platform_config = nullptr;
 spi_handle_t *spi_handles = nullptr;
@@ -93,13 +89,12 @@ spi_bus_config_t read_config_back(const spi_handle_t *my_handle)
     std::uint32_t control = spi_read(my_handle, CTRLR0);
     std::uint32_t temp_info = control & ctrl_frame_size;
     DBG_ASSERT(temp_info >= 3);
-    DBG_ASSERT(temp_info <= 15);
     // The 1 only guards against a divisor of 0.
     std::uint32_t khz = hwconfig_bus_mhz() * 1000 / (spi_read(my_handle, BAUDR) + 1);
     return {.frequency_in_khz = std::max(khz, 1u),
             .clk_phase = control & ctrl_phase ? spi_clk_ph_high : spi_clk_ph_low,
             .clk_polarity = control & ctrl_polarity ? spi_clk_pol_high : spi_clk_pol_low,
-            .data_frame_size = static_cast<spi_dfs_t>(data_frame_size_hw_to_enum_table[temp_info]),
+            .data_frame_size = static_cast<spi_dfs_t>(temp_info - ctrl_smallest_frame_size),
             .endian = spi_ab_to_ab,
             .dma_option = spi_dma_option_disabled};
 }
@@ -169,15 +164,6 @@ void switch_dma(spi_handle_t *my_handle, bool on)
     block.cdma_rx_handle = block.cdma_tx_handle = nullptr;
 }
 
-std::uint32_t frame_size_index_of(spi_dfs_t size)
-{
-    std::uint32_t frame_size_index = first_frame_size_index;
-    while (frame_size_index <= 15 && data_frame_size_hw_to_enum_table[frame_size_index] != size)
-        ++frame_size_index;
-    DBG_ASSERT(frame_size_index <= 15);
-    return frame_size_index;
-}
-
 // The block keeps its settings until another device or another configuration needs it.
 void configure_bus(const spi_handle_t *my_handle)
 {
@@ -193,7 +179,7 @@ void configure_bus(const spi_handle_t *my_handle)
                    (my_handle->loopback ? ctrl_loopback : 0) |
                        (config.clk_phase == spi_clk_ph_high ? ctrl_phase : 0) |
                        (config.clk_polarity == spi_clk_pol_high ? ctrl_polarity : 0) |
-                       frame_size_index_of(config.data_frame_size));
+                       (ctrl_smallest_frame_size + config.data_frame_size));
     spi_write(my_handle, BAUDR, bus_divisor);
     spi_write(my_handle, SSIENR, 1);
     block.need_to_configure_bus = false;

@@ -20,8 +20,7 @@ cdma_config_t config_for(const spi_handle_t *my_handle)
     return {.source_endian = cdma_little_endian,
             .destination_endian = swaps_bytes ? cdma_big_endian : cdma_little_endian,
             .source_peripheral = my_handle->device_info->receive_dma_id,
-            .destination_peripheral = my_handle->device_info->transmit_dma_id,
-            .timebase = 4};
+            .destination_peripheral = my_handle->device_info->transmit_dma_id};
 }
 
 void configure(const spi_handle_t *my_handle, bool has_data, bool has_buffer)

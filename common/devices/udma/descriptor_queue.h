@@ -91,7 +91,7 @@ public:
     }
 
     // For an engine that has stopped in the middle of its chain: the rest waits again, and goes
-    // into the next chain.
+    // into the next chain. retire() must come first, or what the engine has finished runs again.
     void recall_chain()
     {
         mutex_guard guard{lock_};

@@ -39,8 +39,8 @@ std::string jbig_header(const compression_info_t &info)
 
 class Generators : public generator_test {
 protected:
-    // In pieces of `cut` bytes. With the two-line template, which the compress generator doesn't
-    // use.
+    // Sends the image as JBIG code, in pieces of `cut` bytes. The code uses the two-line template,
+    // which the compress generator doesn't.
     void send_coded_page(const picture &image, std::size_t cut, std::size_t bytes_lost = 0)
     {
         constexpr std::uint32_t stripe_rows = 128;

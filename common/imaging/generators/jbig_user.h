@@ -22,6 +22,8 @@ enum jbig_progress : std::uint32_t {
 template <typename Owner>
 class jbig_user {
 public:
+    // Makes the class's flags anew, which would forget a thread that waits for them. So all objects
+    // must exist before one of them is used: the generators are made at the start.
     jbig_user() { tx_event_flags_create(flags_, "jbig flags"); }
 
     // Waits until the block, JBIG_CODEC_BLOCK or JBIG_DECODER_BLOCK, is free. Returns false when

@@ -48,8 +48,9 @@ struct line_rules {
 // Turns the strips of one plane into passes. Strips that would give no line yet are gathered.
 class pass_planner {
 public:
-    // Adds the plane's next rows. While they give no line, the pass has no lines. Returns false
-    // when memory is short.
+    // Adds the plane's next rows. `pass` must be a new one. It stays without lines while the rows
+    // are held back: they give no line yet, or too few strips have given some (see
+    // line_rules::group). Returns false when memory is short.
     bool plan(strip rows, const line_rules &rules, raster_pass &pass);
 
     // Whether no pass was planned so far.

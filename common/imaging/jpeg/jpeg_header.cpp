@@ -27,6 +27,7 @@ std::optional<segment> next_segment(byte_reader &file)
             continue;
         const int offset = static_cast<int>(file.position()) - 1;
         const std::uint8_t marker = file.u8();
+        // A length below 2 wraps around, and then the file is too short for it.
         return segment{marker, offset,
                        file.nested(jpeg_has_length(marker) ? std::size_t{file.be16()} - 2 : 0)};
     }
@@ -77,11 +78,10 @@ bool header_parser::parse_sof(byte_reader &in)
     info_.image_height = height;
     info_.image_width = width;
     info_.planes = planes;
-    info_.num_planes_m1 = planes - 1;
     JPEG_TRACE("jpeg.hdr: %s(%#x) (%d x %d x %d)\n", &info_, planes, width, height);
     JPEG_NOTE("jpeg.hdr: SOF image width = %d\n", width);
     JPEG_NOTE("jpeg.hdr: SOF image height = %d\n", height);
-    JPEG_NOTE("jpeg.hdr: SOF num_planes_m1 = %d\n", info_.num_planes_m1);
+    JPEG_NOTE("jpeg.hdr: SOF num_planes_m1 = %d\n", info_.num_planes_m1());
     return read_components(in) && set_geometry();
 }
 

@@ -64,8 +64,7 @@ void end_page(strip_compressor &self, bool pad)
     while (self.takes_rows)
         add_row(self, {});
     if (self.has_failed)
-        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=%d for padding\n",
-                   0);
+        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=0 for padding\n");
 }
 
 }  // namespace
@@ -149,7 +148,7 @@ int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_p
     if (last)
         end_page(self, pad);
     if (self.has_failed)
-        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=%d\n", 0);
+        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=0\n");
     return !self.has_failed;
 }
 

@@ -180,7 +180,6 @@ int jpeg_sw_read_header(jpeg_session_t *session, const void *buffer, int length)
     info.mcu_width = reader.max_h_samp_factor * jpeg_block_side;
     info.mcu_height = reader.max_v_samp_factor * jpeg_block_side;
     info.planes = reader.planes();
-    info.num_planes_m1 = info.planes - 1;
     return 0;
 }
 

@@ -1,12 +1,13 @@
 // jpg2pdf_cmd.cpp: the command "jpg2pdf".
-#include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <sstream>
 #include <string>
 #include <strings.h>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/syscalls/posix_files.h"
 #include "common/files/ufs/ufs.h"
@@ -229,15 +230,18 @@ int jpg2pdf_cmd_unwrap(int argc, char **argv)
     if (argc < 3)
         return CMD_USAGE_ERROR;
     const char *pdf_name = argv[1], *output = argv[2];
-    const int number = argc > 3 ? std::atoi(argv[3]) : 0;
-    if (number < 0)
-        return refuse("image number (%d) must be > 0", number);
+    const std::optional<int> number = argc > 3 ? str_to_number<int>(argv[3]) : 0;
+    if (!number)
+        return CMD_USAGE_ERROR;
+    if (*number < 0)
+        return refuse("image number (%d) must be > 0", *number);
     if (std::strcmp(pdf_name, output) == 0)
         return refuse("unwrap error: input file (%s) equals output file (%s)", pdf_name, output);
     if (!exists(pdf_name))
         return refuse("input source (%s) does not exist", pdf_name);
-    return is_directory(output) ? jpg2pdf_cmd_extract_dir(pdf_name, output, number)
-                                : jpg2pdf_cmd_extract_file(pdf_name, output, argc > 3 ? number : 1);
+    return is_directory(output)
+               ? jpg2pdf_cmd_extract_dir(pdf_name, output, *number)
+               : jpg2pdf_cmd_extract_file(pdf_name, output, argc > 3 ? *number : 1);
 }
 
 int jpg2pdf_cmd_stats(int argc, char **argv)

@@ -57,6 +57,7 @@ TEST_F(Jpg2Pdf, wraps_and_unwraps_files)
     EXPECT_TRUE(read("/tmp/second") == color);
     EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/third 3"),
                 HasSubstr("only has (2) images"));
+    EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/out 2x"), HasSubstr("Usage"));
     EXPECT_THAT(run_command("jpg2pdf wrap /tmp/e.pdf /tmp/none"), HasSubstr("Deleting pdf file"));
     EXPECT_THAT(list("/tmp"), Not(HasSubstr("e.pdf")));
 }

@@ -1,6 +1,8 @@
 #include "common/scan/buffers/ddma_engine.h"
 
 #include "common/base/debug/assert.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/devices/registers/registers.h"
 #include "kits/board/bus.h"
 
 bool ddma_engine_is_enabled(std::uint32_t engine)
@@ -11,6 +13,14 @@ bool ddma_engine_is_enabled(std::uint32_t engine)
 bool ddma_engine_is_busy(std::uint32_t engine)
 {
     return bus_read32(engine + ddma_status) & DDMA_STATUS_BUSY;
+}
+
+void ddma_engine_reset(std::uint32_t engine, ddma_engine_register reset, std::uint32_t usec)
+{
+    constexpr unsigned reset_bit = 0;
+    register_set_bit(engine + reset, reset_bit, true);
+    cpu_spin_delay_usec(usec);
+    register_set_bit(engine + reset, reset_bit, false);
 }
 
 void ddma_engine_start_at(std::uint32_t engine, ddma_descriptor *desc)

@@ -19,6 +19,8 @@ enum ddma_engine_register : std::uint32_t {
     ddma_xfer_len = 0x24,
     ddma_xferaddr = 0x28,
     ddma_xferburs = 0x2C,
+    ddma_reader_reset = 0x30,  // of engines that read from memory
+    ddma_writer_reset = 0x34,  // of those that write to it
 };
 
 constexpr unsigned ddma_cfg_enable_bit = 16;
@@ -31,6 +33,8 @@ constexpr std::uint32_t DDMA_INT_FIN = 1u << 1;        // it has finished a buff
 
 bool ddma_engine_is_enabled(std::uint32_t engine);
 bool ddma_engine_is_busy(std::uint32_t engine);
+// Holds the engine in reset for so long. `reset` is ddma_reader_reset or ddma_writer_reset.
+void ddma_engine_reset(std::uint32_t engine, ddma_engine_register reset, std::uint32_t usec);
 void ddma_engine_start_at(std::uint32_t engine, ddma_descriptor *desc);
 // Starts the engine at the channel's oldest buffer, unless it is busy.
 void ddma_engine_start(std::uint32_t engine, const ddma_channel &dch);

@@ -96,7 +96,6 @@ void print_curve(const char *name, const led_ceilings &ceil)
 // The gain that brings the brightest pixels to the white target. A grey scan has one level.
 scan_triple<float> findAnalogGain(const calibration_case &cal, const cal_rows &rows)
 {
-    static constexpr char who[] = "findAnalogGain";
     static constexpr const char *names[] = {"red", "green", "blue"};
     constexpr std::uint32_t num_to_drop = 16, num_to_avg = 128, row = 2;
     DBG_ASSERT_TEXT("numPixels>0", cal.pixels_to_scan > 0);
@@ -108,10 +107,10 @@ scan_triple<float> findAnalogGain(const calibration_case &cal, const cal_rows &r
             max = std::max<std::uint32_t>(
                 findCurveCeiling(rows.row(i, row), num_to_drop, num_to_avg), 1);
         gains[i] = static_cast<float>(target[i]) / static_cast<float>(max) * pass_gain / 100;
-        scanlog_print2("%s max_%s=%d target=%d\n", who, names[i], max, target[i]);
+        scanlog_print2("%s max_%s=%d target=%d\n", __func__, names[i], max, target[i]);
     }
     const scanimg_percents percents = cal_gain_percents(gains);
-    scanlog_print2("%s gains=%d %d %d\n", who, percents[0], percents[1], percents[2]);
+    scanlog_print2("%s gains=%d %d %d\n", __func__, percents[0], percents[1], percents[2]);
     return gains;
 }
 
@@ -231,11 +230,10 @@ cal_error cal_calc_led_pwm(calibration_case &cal)
 
 cal_error cal_calc_analog_gain(calibration_case &cal)
 {
-    static constexpr char who[] = "cal_calc_analog_gain";
-    scanlog_print2("%s\n", who);
+    scanlog_print2("%s\n", __func__);
     scan_triple<float> gains{};
     cal_error calerr = cal_run_pass(
-        who, SCAN_TARGET_CAL_STILL,
+        __func__, SCAN_TARGET_CAL_STILL,
         [&] {
             scanimg_set_analog_offset(scanimg_only_sensor, cal.offset);
             scanimg_set_led_duty(scanimg_only_sensor, cal.pwm);
@@ -257,9 +255,9 @@ cal_error cal_calc_analog_gain(calibration_case &cal)
     cal.gain = gains;
     const scanimg_percents percents = cal_gain_percents(gains);
     const scan_triple<std::uint16_t> &black = scanvar_current().cal_black_analog;
-    scanlog_print2("%s Final gain: %d %d %d\n", who, percents[0], percents[1], percents[2]);
-    scanlog_print2("%s black analog targets=%d %d %d\n", who, black[0], black[1], black[2]);
-    scanlog_print2("%s Offsets after adjust: %d %d %d\n", who, cal.offset[0], cal.offset[1],
+    scanlog_print2("%s Final gain: %d %d %d\n", __func__, percents[0], percents[1], percents[2]);
+    scanlog_print2("%s black analog targets=%d %d %d\n", __func__, black[0], black[1], black[2]);
+    scanlog_print2("%s Offsets after adjust: %d %d %d\n", __func__, cal.offset[0], cal.offset[1],
                    cal.offset[2]);
     cal_send_triple(cal_tag_gain, percents);
     cal_send_triple(cal_tag_offset, cal.offset);
@@ -269,14 +267,14 @@ cal_error cal_calc_analog_gain(calibration_case &cal)
 std::uint16_t findCurveCeiling(std::span<std::uint16_t> values, std::uint32_t num_to_drop,
                                std::uint32_t num_to_avg)
 {
-    static constexpr char who[] = "findCurveCeiling";
-    scanlog_print2("%s numPixels=%d numtoDrop=%d numToAvg=%d\n", who, values.size(), num_to_drop,
-                   num_to_avg);
+    scanlog_print2("%s numPixels=%d numtoDrop=%d numToAvg=%d\n", __func__, values.size(),
+                   num_to_drop, num_to_avg);
     DBG_ASSERT_TEXT("numPixels >= (numToAvg + numToDrop)",
                     num_to_avg > 0 && values.size() >= num_to_avg + num_to_drop);
     std::ranges::sort(values);
     const auto brightest = values.last(num_to_avg + num_to_drop).first(num_to_avg);
     const std::uint32_t sum = std::accumulate(brightest.begin(), brightest.end(), 0u);
-    scanlog_print2("%s sum=%d numToAvg=%d ceiling=%ld\n", who, sum, num_to_avg, sum / num_to_avg);
+    scanlog_print2("%s sum=%d numToAvg=%d ceiling=%ld\n", __func__, sum, num_to_avg,
+                   sum / num_to_avg);
     return static_cast<std::uint16_t>(sum / num_to_avg);
 }

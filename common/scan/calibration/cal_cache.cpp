@@ -115,7 +115,7 @@ bool cal_cache_is_stale(const cal_cache_entry &entry)
 
 void cal_cache_print(std::uint32_t hres, scan_cmode cmode)
 {
-    scanlog_print1("%s %d %d\n", "cal_cache_print", hres, cmode);
+    scanlog_print1("%s %d %d\n", __func__, hres, cmode);
     const cal_cache_entry *entry = cal_cache_lookup(hres, cmode);
     if (!entry)
         return;

@@ -38,7 +38,7 @@ bool send_blob(const char *who, std::size_t size, Write write)
 
 void cal_send_uint32_array(std::uint32_t tag, std::span<const std::uint32_t> values)
 {
-    send_blob("cal_send_uint32_array", head_size + values.size_bytes(), [&](byte_writer &out) {
+    send_blob(__func__, head_size + values.size_bytes(), [&](byte_writer &out) {
         out.be32(tag);
         out.be32(static_cast<std::uint32_t>(values.size_bytes()));
         for (std::uint32_t value : values)
@@ -111,7 +111,7 @@ cal_error cal_send_pixel_array(cal_tag tag, const calibration_case &cal, unsigne
         color_type = SCAN_DATA_TYPE_RED + color;
     constexpr std::uint32_t prefix_size = 12;  // format, colour and number of samples
     const auto payload = static_cast<std::uint32_t>(prefix_size + samples.size_bytes());
-    const bool sent = send_blob("cal_send_pixel_array", head_size + payload, [&](byte_writer &out) {
+    const bool sent = send_blob(__func__, head_size + payload, [&](byte_writer &out) {
         out.be32(tag);
         out.be32(payload);
         out.be32(format_id);

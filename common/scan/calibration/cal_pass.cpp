@@ -70,7 +70,6 @@ std::uint32_t cal_get_max_lines_avg(std::uint32_t dpi)
 
 void cal_horizontal_setup(calibration_case &cal)
 {
-    static constexpr char who[] = "cal_horizontal_setup";
     scanvar &sv = scanvar_current();
     DBG_ASSERT_TEXT("!sv->use_fw_margins", !sv.use_fw_margins);
     cal.hres = sv.hw_dpi_horiz;
@@ -80,14 +79,14 @@ void cal_horizontal_setup(calibration_case &cal)
     DBG_ASSERT_TEXT("retcode==0", scerr == SCANERR_NONE);
     const auto left = static_cast<std::uint32_t>(margins.left);
     auto right = static_cast<std::uint32_t>(margins.left + margins.active);
-    scanlog_print2("%s left_pixel=%d right_pixel=%d\n", who, left, right);
+    scanlog_print2("%s left_pixel=%d right_pixel=%d\n", __func__, left, right);
     scerr =
         pic_marg_calc_fit(left, right, static_cast<std::uint32_t>(sv.pic_bpp), pic_marg_fit_down);
     DBG_ASSERT_TEXT("retcode==0", scerr == SCANERR_NONE);
     cal.pixels_to_scan = right - left;
     DBG_ASSERT_TEXT("pixel_width%8==0", cal.pixels_to_scan % 8 == 0);
-    scanlog_print2("%s calibrating left=%ld right=%ld pixel_width=%ld vdpi=%d hdpi=%d\n", who, left,
-                   right, cal.pixels_to_scan, cal.vres, cal.hres);
+    scanlog_print2("%s calibrating left=%ld right=%ld pixel_width=%ld vdpi=%d hdpi=%d\n", __func__,
+                   left, right, cal.pixels_to_scan, cal.vres, cal.hres);
     scanvar_set_pixel_area(sv,
                            {.x = margins.left,
                             .y = 0,
@@ -108,13 +107,13 @@ cal_error cal_scan_lines_open(const char *who, scan_target_type target)
 
     SCANERR scerr = scanmech_prepare(target);
     if (scerr != SCANERR_NONE) {
-        scanlog_print1("%s scanmech prepare failed with scerr=%d\n", "cal_scan_lines_open", scerr);
+        scanlog_print1("%s scanmech prepare failed with scerr=%d\n", __func__, scerr);
         if (scerr == SCANERR_CANCELLED)
             scanmech_done(scanmech_page_failed);
     } else {
         scerr = scanlib2_setup();
         if (scerr != SCANERR_NONE) {
-            scanlog_print1("%s scanlib_setup failed with scerr=%d\n", "cal_scan_lines_open", scerr);
+            scanlog_print1("%s scanlib_setup failed with scerr=%d\n", __func__, scerr);
             scanmech_done(scanmech_page_failed);
         }
     }
@@ -129,7 +128,7 @@ cal_error cal_scan_lines_run(const char *who)
     SCANERR scerr = scanlib2_run(PIPE_FLAG_HOLD_PIC_BUFFERS | PIPE_FLAG_ONE_BUFFER);
     if (scerr == SCANERR_NONE)
         return CALERR_NONE;
-    scanlog_print1("%s scanlib run failed with scerr=%d\n", "cal_scan_lines_run", scerr);
+    scanlog_print1("%s scanlib run failed with scerr=%d\n", __func__, scerr);
     scanlog_print1("%s scan run failed calerr=%d\n", who, CALERR_PASS_FAILED);
     scanlib2_done();
     scanmech_done(scanmech_page_failed);
@@ -164,7 +163,7 @@ cal_error cal_scan_lines_close()
     SCANERR scerr = scanmech_done(scanmech_page_complete);
     if (scerr == SCANERR_NONE)
         return CALERR_NONE;
-    scanlog_print1("%s scanmech_done failed calerr=%d\n", "cal_scan_lines_close", scerr);
+    scanlog_print1("%s scanmech_done failed calerr=%d\n", __func__, scerr);
     return fail(scerr);
 }
 

@@ -171,8 +171,7 @@ void cal_cisx_stop()
 SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
                             std::uint8_t cal_mode, std::uint32_t)
 {
-    static constexpr char who[] = "cal_load_from_cache";
-    scanlog_print2("%s dpi=%ld cmode=%d\n", who, dpi, cmode);
+    scanlog_print2("%s dpi=%ld cmode=%d\n", __func__, dpi, cmode);
     if (scan_get_debug_flags() & SCAN_CONFIG_NOCAL) {
         scanlog_print2("nocal is set so not loading cached cal\n");
         return SCANERR_NONE;
@@ -183,7 +182,7 @@ SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
     }
     cal_cache_entry *entry = cal_cache_lookup(dpi, cmode);
     if (!entry || !entry->valid) {
-        scanlog_print1("%s cannot use uninitialied cached entry=%d\n", who, dpi);
+        scanlog_print1("%s cannot use uninitialied cached entry=%d\n", __func__, dpi);
         return SCANERR_NO_ENTRY;
     }
     cal_cache_apply(*entry);
@@ -200,18 +199,17 @@ SCANERR cal_cisx_start(const scanvar &sv)
 
 SCANERR prnudsnu_sanity_check(scan_cmode cmode)
 {
-    static constexpr char who[] = "prnudsnu_sanity_check";
     if (pic_prnudsnu_get_bypass_all() || pic_prnudsnu_get_bypass_prnu() || pic_marg_get_bypass())
         return SCANERR_NONE;
     const std::uint32_t pixels = pic_marg_get_right() - pic_marg_get_left() + 1;
     const std::uint32_t bits = pic_wdma_get_bitpack_mode() == pic_wdma_16_bits ? 16 : 8;
     const std::uint32_t bytes = pixels * bits / 8;
-    scanlog_print2("%s pic wdma bpp=%d\n", who, bits);
-    scanlog_print2("%s pic ppr=%ld bpr=%ld\n", who, pixels, bytes);
+    scanlog_print2("%s pic wdma bpp=%d\n", __func__, bits);
+    scanlog_print2("%s pic ppr=%ld bpr=%ld\n", __func__, pixels, bytes);
     DBG_ASSERT_TEXT("pic_bytes_per_row % ICE_DMA_BYTE_ALIGN == 0", ICE_DMA_IS_ALIGNED(bytes));
     const std::uint32_t length = pic_prnudsnu_dma_get_length();
     const std::uint32_t entries = length / lut_bytes_per_pixel;
-    scanlog_print2("%s pdxfer pixels=%ld bytes=%ld\n", who, entries, length);
+    scanlog_print2("%s pdxfer pixels=%ld bytes=%ld\n", __func__, entries, length);
     if (cmode == SCAN_CMODE_MONO)
         DBG_ASSERT_TEXT("pic_prnudsnu_xfer_pixels==pic_pixels_per_row", entries == pixels);
     else
@@ -249,7 +247,7 @@ void cal_pic_bypass_all()
 
 void cal_done()
 {
-    scanlog_print2("%s\n", "cal_done");
+    scanlog_print2("%s\n", __func__);
     pic_setup_for_scan();
     cal_pic_bypass_all();
     pic_bdr_set_bypass(true);

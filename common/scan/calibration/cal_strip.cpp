@@ -53,11 +53,10 @@ void measure_rows(const std::uint16_t *samples, std::uint32_t ppr, row_means &me
 void average_lines(const std::uint16_t *samples, std::uint32_t num_rows,
                    std::span<std::uint16_t> line)
 {
-    static constexpr char who[] = "average_lines";
-    scanlog_print2("%s num_rows=%d ppr==%d\n", who, num_rows, line.size());
+    scanlog_print2("%s num_rows=%d ppr==%d\n", __func__, num_rows, line.size());
     DBG_ASSERT_TEXT("num_rows>0", num_rows > 0);
     if (num_rows > rows_to_average) {
-        scanlog_print2("%s ppr=%d max=%d so will only average rows=%d\n", who, line.size(),
+        scanlog_print2("%s ppr=%d max=%d so will only average rows=%d\n", __func__, line.size(),
                        rows_to_average, rows_to_average);
         num_rows = rows_to_average;
     }
@@ -80,15 +79,14 @@ void average_lines(const std::uint16_t *samples, std::uint32_t num_rows,
 cal_error find_cal_strip(const std::uint16_t *samples, std::uint32_t ppr, std::uint32_t nr,
                          std::uint32_t &start, std::uint32_t &end)
 {
-    static constexpr char who[] = "find_cal_strip";
-    scanlog_print2("%s ppr=%lu nr=%lu\n", who, ppr, nr);
+    scanlog_print2("%s ppr=%lu nr=%lu\n", __func__, ppr, nr);
     start = end = 0;
     if (nr > cal_most_rows) {
-        scanlog_print1("%s num_rows=%ld too big\n", who, nr);
+        scanlog_print1("%s num_rows=%ld too big\n", __func__, nr);
         return CALERR_TOO_MANY_ROWS;
     }
     if (nr < rows_to_average) {
-        scanlog_print1("%s num_rows=%ld too small\n", who, nr);
+        scanlog_print1("%s num_rows=%ld too small\n", __func__, nr);
         end = nr;
         return CALERR_NONE;
     }
@@ -96,13 +94,13 @@ cal_error find_cal_strip(const std::uint16_t *samples, std::uint32_t ppr, std::u
     measure_rows(samples, ppr, means);
     const std::uint32_t starting_edge = means.find(true, 0);
     if (starting_edge == nr) {
-        scanlog_print1("%s failed to find leading edge\n", who);
+        scanlog_print1("%s failed to find leading edge\n", __func__);
         return CALERR_NO_STRIP;
     }
     const std::uint32_t ending_edge = means.find(false, starting_edge);
-    scanlog_print2("%s starting_edge=%u ending_edge=%u\n", who, starting_edge, ending_edge);
+    scanlog_print2("%s starting_edge=%u ending_edge=%u\n", __func__, starting_edge, ending_edge);
     if (ending_edge == nr)
-        scanlog_print1("%s failed to find trailing edge,start_edge=%d,threshold=%d\n", who,
+        scanlog_print1("%s failed to find trailing edge,start_edge=%d,threshold=%d\n", __func__,
                        starting_edge, means.threshold);
     // The rows before the trailing edge are the ones that the motor scans at full speed.
     const bool is_wide =

@@ -17,7 +17,8 @@ constexpr std::uint32_t hopeless_gain = 99 * gain_of_one;  // of a pixel that ha
 
 // Of bad pixels side by side, the first three are marked for replacement. Later ones have no good
 // neighbour, and get the table's largest gain, as does every bad pixel less than 50 behind the
-// third. Elsewhere, bad pixels that stand alone or in pairs are all marked.
+// third. Elsewhere, bad pixels that stand alone or in pairs are all marked. In a run that goes on
+// for longer, the rule begins anew there: it marks three more, whose neighbours are bad, too.
 struct cluster_rule {
     static constexpr std::int32_t reach = 50;
     static constexpr int most_marked = 3;
@@ -71,9 +72,9 @@ cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
                             std::span<const std::uint16_t> black, cal_targets targets,
                             const cal_limits &limits, std::uint8_t *lut, cal_statistics &statistics)
 {
-    static constexpr char who[] = "correct_prnu_dsnu";
-    scanlog_print2("%s ppr=%ld pt=%d dt=%d\n", who, white.size(), targets.white, targets.black);
-    scanlog_print2("%s max_digital_gain_times_10=%d max_digital_correction=%d\n", who,
+    scanlog_print2("%s ppr=%ld pt=%d dt=%d\n", __func__, white.size(), targets.white,
+                   targets.black);
+    scanlog_print2("%s max_digital_gain_times_10=%d max_digital_correction=%d\n", __func__,
                    max_digital_gain * 10 / gain_of_one, max_digital_correction);
     DBG_ASSERT_TEXT("target_diff > 0", targets.white > targets.black);
     statistics = {};
@@ -110,7 +111,7 @@ cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
                    statistics.in_band[1], statistics.in_band[2]);
     if (statistics.overlong_run == 0)
         return CALERR_NONE;
-    scanlog_print1("%s too many consecutive bad pixels - %d - CIS Failure!\n", who,
+    scanlog_print1("%s too many consecutive bad pixels - %d - CIS Failure!\n", __func__,
                    statistics.overlong_run);
     return CALERR_BAD_PIXELS;
 }

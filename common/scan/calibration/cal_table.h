@@ -30,7 +30,7 @@ struct cal_statistics {
     std::uint32_t bad_dsnu;      // pixels whose black is too light
     std::uint32_t max_gains;     // of the bad pixels: those that got the largest gain
     std::uint32_t replaced;      // of the bad pixels: those that are marked for replacement
-    std::uint32_t num_clusters;  // runs of more bad pixels than are marked
+    std::uint32_t num_clusters;  // runs of more than 3 bad pixels; a long one counts every 52
     std::uint32_t overlong_run;  // length of the last run beyond max_consecutive, or 0
     cal_band_counts in_band;
 };

@@ -47,7 +47,7 @@ cal_error cal_dummy_scan()
         scanimg_set_exposure(scanimg_only_sensor, {100, 100, 100});
         scanimg_set_led_enable(scanimg_only_sensor, {true, true, true});
     };
-    const cal_error calerr = cal_run_pass("cal_dummy_scan", SCAN_TARGET_CAL_STILL, set_dim,
+    const cal_error calerr = cal_run_pass(__func__, SCAN_TARGET_CAL_STILL, set_dim,
                                           [](const cal_rows &) { return CALERR_NONE; });
     if (calerr != CALERR_NONE)
         scanlog_print1("%s cal_dummy_scan failed, err=%d\n", who, calerr);
@@ -144,7 +144,7 @@ SCANERR cal_map_error(cal_error calerr)
 bool do_cal(bool forceCalOn, const cal_cache_entry &entry)
 {
     if (forceCalOn) {
-        scanlog_print2("%s=true: calibration case forceCalOn\n", "do_cal");
+        scanlog_print2("%s=true: calibration case forceCalOn\n", __func__);
         return true;
     }
     return cal_cache_is_stale(entry);
@@ -176,7 +176,7 @@ SCANERR calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cm
 {
     constexpr std::uint32_t only_sensor = 1u << scanimg_only_sensor;
     if (!scancap_has_dpi(SCAN_DOC_FLATBED, dpi)) {
-        scanlog_print1("%s unsupported sensor dpi=%d\n", "calibrate", dpi);
+        scanlog_print1("%s unsupported sensor dpi=%d\n", __func__, dpi);
         return SCANERR_INVALID_PARAM;
     }
     DBG_ASSERT_TEXT("scanType==SCAN_CMODE_MONO||scanType==SCAN_CMODE_COLOR",

@@ -6,7 +6,6 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/registers/registers.h"
 #include "common/scan/buffers/ddma_engine.h"
 #include "common/scan/buffers/icebuf.h"
@@ -56,7 +55,6 @@ constexpr std::uint32_t first_words[] = {0, 0, 0x200, 0x200, 0x200, 0, 0x200, 0x
 constexpr std::uint32_t pdr38_after_reset = 0x38;
 
 constexpr std::uint32_t dma = pic_shading_dma_base;
-constexpr std::uint32_t dma_soft_reset = dma + 0x30;
 constexpr std::uint32_t line_width_valid = 1u << 31;
 constexpr std::uint32_t line_width_mask = 0x000FFFFF;
 
@@ -267,9 +265,7 @@ void pic_prnudsnu_dma_enable(bool on)
 void pic_prnudsnu_dma_reset()
 {
     pic_prnudsnu_dma_enable(false);
-    register_set_bit(dma_soft_reset, 0, true);
-    cpu_spin_delay_usec(1);
-    register_set_bit(dma_soft_reset, 0, false);
+    ddma_engine_reset(dma, ddma_reader_reset, 1);
     bus_write32(dma + ddma_int_ack, ~0u);
     bus_write32(dma + ddma_int_en, 0);
     bus_write32(dma + ddma_line_size, 0);

@@ -22,9 +22,8 @@ enum common_register : std::uint32_t {
 constexpr register_place output_mode_field{16, 2};  // of DWOCR
 constexpr std::uint32_t default_routing = 0x210;    // four bits for each channel: its colour
 
-// Registers that a channel has beside those of every engine.
+// A register that a channel has beside those of every engine.
 constexpr std::uint32_t data_val = 0x30;
-constexpr std::uint32_t soft_reset = 0x34;
 
 // Fields of ddma_cfg.
 constexpr register_place low_field{0, 2}, bitpack_field{8, 3};
@@ -343,9 +342,7 @@ void pic_wdma_channel_reset(std::uint8_t channel)
     bus_write32(regs + ddma_int_en, 0);
     acknowledge_all(regs);
     pic_wdma_channel_enable(channel);
-    register_set_bit(regs + soft_reset, 0, true);
-    cpu_spin_delay_usec(10);
-    register_set_bit(regs + soft_reset, 0, false);
+    ddma_engine_reset(regs, ddma_writer_reset, 10);
     for (int polls = 0; !(bus_read32(regs + ddma_int_pend) & PIC_WDMA_INT_PEND_RST); ++polls) {
         DBG_ASSERT_TEXT_VALUE("sanity<100", polls < most_polls, bus_read32(regs + ddma_status));
         cpu_spin_delay_usec(10);

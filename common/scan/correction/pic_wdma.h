@@ -44,8 +44,9 @@ void pic_wdma_set_routing();
 
 // --- a scan
 
-// Opens the channels for so many rows (0: without end), with `num_buffers` empty descriptors each.
-// Returns how many the last channel got, fewer when memory is short. 0: nothing is open.
+// Opens the channels for `total_rows` (above 0; for no end, ice_dma_run_forever() follows), with
+// `num_buffers` empty descriptors each. Returns how many the last channel got, fewer when memory is
+// short. 0: nothing is open.
 int pic_wdma_open(std::span<const std::uint8_t> channels, int num_buffers, std::int32_t total_rows,
                   std::uint32_t bytes_per_row);
 // Starts all open channels on what they were given.

@@ -61,6 +61,10 @@ void pie_csc_setup();
 void pie_tcns_setup();
 // `strip_rows` enter the filter for each strip.
 void pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row);
+// How many bits the filter's registers keep of a kernel (see quality_kernel in class_table.h).
+constexpr unsigned pie_coefficient_bits = 9, pie_middle_coefficient_bits = 11;  // signed
+constexpr unsigned pie_kernel_shift_bits = 4, pie_scale_factor_bits = 12;
+constexpr unsigned pie_scale_factor_fraction_bits = 11;
 
 // --- single settings, for self-tests and debug commands
 //

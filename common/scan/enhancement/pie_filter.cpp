@@ -36,8 +36,10 @@ register_field field(unsigned first_bit, unsigned width, std::int32_t setting)
 void load_coefficients(std::uint32_t address, const scan_matrix &coefficients, std::int32_t shift)
 {
     for (std::size_t i = 0; i < 8; i += 2, address += 4)
-        register_set(address, {field(0, 9, coefficients[i]), field(16, 9, coefficients[i + 1])});
-    register_set(address, {field(0, 11, coefficients[8]), field(16, 4, shift)});
+        register_set(address, {field(0, pie_coefficient_bits, coefficients[i]),
+                               field(16, pie_coefficient_bits, coefficients[i + 1])});
+    register_set(address, {field(0, pie_middle_coefficient_bits, coefficients[8]),
+                           field(16, pie_kernel_shift_bits, shift)});
 }
 
 void set_up_text_enhancement(const scanvar &sv)
@@ -113,8 +115,9 @@ void pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row)
                                    {coefficients_bit, 1, sv.mf_enable_var_coeff}});
     if (sv.mf_enable_var_coeff) {
         load_coefficients(PIE_FILTER_COEFF_Y, sv.mf_var_coeff_y, sv.mf_var_coeff_y_shift);
-        register_set(PIE_FILTER_COEFF_SF, {field(0, 12, sv.mf_var_coeff_y_sf),
-                                           field(16, 12, sv.mf_var_coeff_chroma_sf)});
+        register_set(PIE_FILTER_COEFF_SF,
+                     {field(0, pie_scale_factor_bits, sv.mf_var_coeff_y_sf),
+                      field(16, pie_scale_factor_bits, sv.mf_var_coeff_chroma_sf)});
         load_coefficients(PIE_FILTER_COEFF_CHROMA, sv.mf_var_coeff_chroma,
                           sv.mf_var_coeff_chroma_shift);
     }

@@ -12,7 +12,7 @@ struct piems_strip_state {
     std::int32_t dma_strip_size;  // rows that PIE reads, or at most writes, for each strip
     std::int32_t xy_strip_size;   // rows from one strip to the next, unless `use_predictor` is set
     bool use_predictor;
-    pie_strip_predictor state;
+    pie_strip_predictor predictor;  // without it, only next_read_row and next_write_row are used
 
     std::int32_t dma_strip[STRIP_BOUNDS];  // the strip that comes next, when `strip_ready` is set
     bool strip_ready;

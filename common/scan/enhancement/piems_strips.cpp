@@ -14,7 +14,7 @@ void set_scaler_strip(piems_side &side, int scaler_strip_size, int y_numer, int 
     DBG_ASSERT(scaler_strip_size > 0 && scaler_strip_size <= PIE_RDMA_MAX_ROWS);
     piems_for_open_channels(side, [&](piems_strip_state &ms, ice_dma_channel &) {
         ms.strip_ready = false;
-        pie_strip_predictor_init(&ms.state, scaler_strip_size, y_numer, y_denom, y_scale,
+        pie_strip_predictor_init(&ms.predictor, scaler_strip_size, y_numer, y_denom, y_scale,
                                  scanvar_current().xy_scaler_mode);
         ms.use_predictor = true;
     });
@@ -29,16 +29,16 @@ void piems_next_strip(const piems_side &side, std::uint8_t channel)
         return;
     auto &strip = ms->dma_strip;
     if (ms->use_predictor) {
-        DBG_ASSERT(ms->state.strip_height > 0);
-        pie_strip_predictor_next(&ms->state, strip);
+        DBG_ASSERT(ms->predictor.strip_height > 0);
+        pie_strip_predictor_next(&ms->predictor, strip);
     } else {
         DBG_ASSERT(ms->xy_strip_size > 0);
-        strip[STRIP_READ_FIRST] = ms->state.next_read_row;
-        strip[STRIP_WRITE_FIRST] = ms->state.next_write_row;
-        ms->state.next_read_row += ms->xy_strip_size;
-        ms->state.next_write_row += ms->xy_strip_size;
-        strip[STRIP_READ_LAST] = ms->state.next_read_row - 1;
-        strip[STRIP_WRITE_LAST] = ms->state.next_write_row - 1;
+        strip[STRIP_READ_FIRST] = ms->predictor.next_read_row;
+        strip[STRIP_WRITE_FIRST] = ms->predictor.next_write_row;
+        ms->predictor.next_read_row += ms->xy_strip_size;
+        ms->predictor.next_write_row += ms->xy_strip_size;
+        strip[STRIP_READ_LAST] = ms->predictor.next_read_row - 1;
+        strip[STRIP_WRITE_LAST] = ms->predictor.next_write_row - 1;
     }
     const ice_dma_channel &ch = side.mm.channels[channel];
     DBG_ASSERT_TEXT("ch->expected_rows==mm->channels[0].expected_rows",

@@ -57,7 +57,7 @@ std::int32_t rows_too_many(const piems_strip_state &ms, std::int32_t expected_ro
     std::int32_t produced = ms.dma_strip[STRIP_WRITE_LAST] + 1;
     std::int32_t expected = expected_rows;
     if (ms.use_predictor)
-        pie_xy_calc_expected_rows(expected_rows, static_cast<std::uint32_t>(ms.state.step),
+        pie_xy_calc_expected_rows(expected_rows, static_cast<std::uint32_t>(ms.predictor.step),
                                   sv.xy_scaler_mode, &expected);
     if (sv.pie_max_rows != 0 && sv.pie_max_rows < produced)
         expected = sv.pie_max_rows;

@@ -1,6 +1,6 @@
 // piemux.h: the multiplexer that lets two sensors take turns with PIE. When the other sensor has
-// rows, a turn ends after more than ten read strips, each plane's counted apart, or when no rows
-// are left. With one sensor it stays closed, and passes everything on to piems_dma.h.
+// rows, a turn ends after more than ten read strips, of all planes together, or when no rows are
+// left. With one sensor it stays closed, and passes everything on to piems_dma.h.
 //
 // All of this runs in the scan task.
 #pragma once

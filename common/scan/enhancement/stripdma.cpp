@@ -8,12 +8,12 @@ namespace {
 
 constexpr std::uint32_t write_bits = 0xFFFF, read_bits = write_bits << 16;
 
-void check_mask(const stripdma &sd, std::uint32_t new_mask)
+void check_mask(const stripdma &sd, const char *who, std::uint32_t new_mask)
 {
     DBG_ASSERT(new_mask);
     if ((new_mask & sd.strip_complete_mask) == new_mask)
         return;
-    scanlog_print1("%s %s read=0x%04x write=0x%04x\n", "stripdma_try_push", sd.name, new_mask >> 16,
+    scanlog_print1("%s %s read=0x%04x write=0x%04x\n", who, sd.name, new_mask >> 16,
                    new_mask & write_bits);
     stripdma_dump(sd);
     DBG_ASSERT_TEXT_VALUE("(new_mask & stripdma->strip_complete_mask) == new_mask", false,
@@ -81,8 +81,8 @@ void stripdma_close(stripdma &sd)
 
 SCANERR stripdma_try_push(const stripdma &sd, std::uint32_t mask)
 {
-    check_mask(sd, mask);
-    // Leaves those that are done with every strip of the window.
+    check_mask(sd, __func__, mask);
+    // What is left in `mask` are the channels that are done with every strip of the window.
     for (const stripdma_slot *slot = sd.bottom; slot != sd.top && mask != 0; slot = slot->next)
         mask &= slot->mask;
     return mask == 0 ? SCANERR_NONE : SCANERR_NO_ENTRY;
@@ -90,7 +90,7 @@ SCANERR stripdma_try_push(const stripdma &sd, std::uint32_t mask)
 
 SCANERR stripdma_done(stripdma &sd, std::uint32_t mask)
 {
-    check_mask(sd, mask);
+    check_mask(sd, __func__, mask);
     // Marks each channel in the first strip that doesn't have it yet.
     for (stripdma_slot *slot = sd.bottom; slot != sd.top && mask != 0; slot = slot->next) {
         if (slot->mask == 0)

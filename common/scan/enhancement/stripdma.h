@@ -21,7 +21,7 @@ struct stripdma {
     std::int32_t num_pending;           // strips begun and not done
     std::uint32_t strip_complete_mask;  // the channels that a strip needs
     bool stall;                         // no strip may begin
-    std::int32_t dupstall;              // further requests to stall
+    std::int32_t dupstall;              // further requests to stall, for stripdma_dump() alone
     stripdma_slot *bottom;
     stripdma_slot *top;  // behind the window
 };
@@ -52,8 +52,8 @@ SCANERR stripdma_try_push(const stripdma &sd, std::uint32_t mask);
 // that for the whole window already.
 SCANERR stripdma_done(stripdma &sd, std::uint32_t mask);
 
-// Close the window behind the strips that have begun, and open it again. Stalls aren't counted: one
-// call opens it.
+// Close the window behind the strips that have begun, and open it again. However often it was
+// closed, one call opens it.
 void stripdma_stall(stripdma &sd);
 void stripdma_unstall(stripdma &sd);
 

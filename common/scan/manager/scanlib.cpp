@@ -11,6 +11,7 @@
 #include "common/scan/mechanism/smech.h"
 #include "common/scan/pipeline/pipe.h"
 #include "common/scan/quality/scan_quality.h"
+#include "common/scan/sensor/scanimg.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scands.h"
@@ -73,7 +74,7 @@ SCANERR run_calibration(const scanvar &sv)
     scanvar_push(cal_sv);
     tell_manager(SMSG_CAL_START);
     constexpr bool force = true, do_analog = false, do_shading = true;
-    const SCANERR scerr = calibrate(scanlib_sensor_bitmask, cal_sv->hw_dpi_horiz, cal_sv->cmode,
+    const SCANERR scerr = calibrate(scanimg_only_sensor_bit, cal_sv->hw_dpi_horiz, cal_sv->cmode,
                                     force, do_analog, do_shading);
     if (scerr != SCANERR_NONE) {
         scanlog_print1("calibration failed; DO NOT scanning\n");
@@ -97,7 +98,7 @@ SCANERR run_pass(const scanvar &sv)
     }
     constexpr bool count_use = true;
     scerr = cal_load_from_cache(sv.hw_dpi_horiz, sv.cmode, count_use, sv.cal_mode,
-                                scanlib_sensor_bitmask);
+                                scanimg_only_sensor_bit);
     DBG_ASSERT_VALUE(scerr == 0, scerr);
     scerr = scanlib2_run(PIPE_FLAG_NONE);
     if (scerr != SCANERR_NONE)

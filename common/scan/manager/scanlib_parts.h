@@ -6,8 +6,6 @@
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scan_msg.h"
 
-constexpr std::uint32_t scanlib_sensor_bitmask = 1;  // the product's one sensor
-
 // Between these two a scan runs, for scanlib_is_scanning() too, and `client` gets its messages. It
 // may be null.
 void scanlib_begin_run(scan_callback client);

@@ -25,7 +25,7 @@ SCANERR set_up(scanvar &sv)
         if (SCANERR scerr = scanvar_calc_pixel_area(sv); scerr != SCANERR_NONE)
             return scerr;
     }
-    scanimg_open(sv.cmode, sv.hw_dpi_horiz, scanlib_sensor_bitmask);
+    scanimg_open(sv.cmode, sv.hw_dpi_horiz, scanimg_only_sensor_bit);
     if (SCANERR scerr = scanimg_setup(); scerr != SCANERR_NONE) {
         scanimg_close();
         return scerr;

@@ -90,7 +90,7 @@ int smot_step_debug_callback(int argc, char **argv)
 {
     words given{argv, static_cast<std::size_t>(argc)};
     for (int i = 0; i < argc; ++i)
-        LOG_LINE(smot_log_id, LOG_DEBUG, "%s %d %s\n", "smot_step_debug_callback", i, argv[i]);
+        LOG_LINE(smot_log_id, LOG_DEBUG, "%s %d %s\n", __func__, i, argv[i]);
     if (argc > 1 && std::string_view{argv[1]} == "move")
         return move(given.subspan(2));
     cmd_printf("\nstepper debug command list\nmove: send a move command to stepper\n");

@@ -18,7 +18,7 @@ struct stmotor_speed_t {
     std::uint32_t pwm_m;
     std::uint32_t pwm_p_start;   // the period of hold commands
     std::uint32_t pwm_p_target;  // and of the constant part
-    std::uint16_t tvt;           // the current's shape, as the block takes it
+    std::uint16_t tvt;           // the current's shape, as the stepper's registers take it
     // The ramps' lengths, in blocks of 32 microsteps.
     std::uint16_t ramp_up, ramp_down;
     // From the first block to the last; without any, from pwm_p_start to pwm_p_target and back.
@@ -26,8 +26,8 @@ struct stmotor_speed_t {
 };
 
 struct smot_motor_config_t {
-    std::uint8_t stepper_block;  // of the chip, 0 to 3
-    // For the block's registers. What their parts mean isn't known.
+    std::uint8_t stepper_block;  // the stepper's number in the chip, 0 to 3
+    // For the stepper's registers. What their parts mean isn't known.
     std::array<std::uint8_t, 6> outputs;
     std::array<std::uint32_t, 6> seq_table;
     std::span<const stmotor_speed_t> speeds;

@@ -35,6 +35,10 @@ std::uint32_t get_steps(const stmotor_command_t &command)
     return command.word >> command_steps_shift;
 }
 
+// Moves are made of whole blocks, so they may end a block beside the place that was asked for. The
+// simulated carriage adds its rounding.
+constexpr std::int32_t block_and_rounding = block_steps + 1;
+
 // The steps of all commands but those that let the motor hold.
 std::uint32_t count_steps(const std::vector<stmotor_command_t> &commands)
 {
@@ -128,7 +132,7 @@ TEST_F(ScanMotors, end_a_move_where_it_was_to_end)
                 smot_step_move(smot_flatbed, speed, steps, smot_forward);
                 EXPECT_TRUE(
                     board.wait_until([] { return smot_step_is_stopped(smot_flatbed); }, 30s));
-                EXPECT_NEAR(carriage(), start_line * steps_per_line + steps, 40)
+                EXPECT_NEAR(carriage(), start_line * steps_per_line + steps, block_and_rounding)
                     << int{speed} << " " << steps;
             }
         }
@@ -165,14 +169,16 @@ TEST_F(ScanMotors, begin_to_stop_in_an_interrupt)
     });
     board.run_for(1ms);
     constexpr int microsteps = 2;  // in a step, at this speed
-    EXPECT_NEAR(paused_at, microsteps * begun, 4);
+    // `begun` is in whole steps, and the motor went on until its microsteps were counted.
+    constexpr int most_uncounted = 2 * microsteps;
+    EXPECT_NEAR(paused_at, microsteps * begun, most_uncounted);
     EXPECT_FALSE(smot_step_is_stopped(smot_flatbed));
     EXPECT_EQ(stops, 0);
     smot_step_finish_stop(smot_flatbed);
     EXPECT_TRUE(smot_step_is_stopped(smot_flatbed));
     EXPECT_EQ(stops, 1);
     const std::uint32_t ramp = smot_flatbed_config.speeds[smot_grey_600].ramp_down * block_steps;
-    EXPECT_NEAR(carriage(), begun + ramp / microsteps, 40);
+    EXPECT_NEAR(carriage(), begun + ramp / microsteps, block_and_rounding);
 }
 
 TEST_F(ScanMotors, stop_at_once_without_current_and_go_on_from_there)
@@ -187,7 +193,7 @@ TEST_F(ScanMotors, stop_at_once_without_current_and_go_on_from_there)
     EXPECT_TRUE(smot_step_is_stopped(smot_flatbed));
     smot_step_move(smot_flatbed, smot_grey_600, 5000, smot_forward);
     EXPECT_TRUE(board.wait_until([] { return smot_step_is_stopped(smot_flatbed); }));
-    EXPECT_NEAR(carriage(), stopped + 5000, 32);
+    EXPECT_NEAR(carriage(), stopped + 5000, block_and_rounding);
     EXPECT_NEAR(smot_step_get_position(smot_flatbed), carriage(), 2);
 }
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-// `before` and `after` the lines of a scan, in units of 32 steps.
+// The steps that a scan takes `before` and `after` its lines, in units of 32.
 constexpr struct {
     std::uint32_t dpi;
     scan_cmode colour_mode;
@@ -57,7 +57,7 @@ void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std:
             return;
         }
     }
-    LOG_LINE(smot_log_id, LOG_ERR, "%s: INVALID DPI\n", "get_fb_motor_offset_steps");
+    LOG_LINE(smot_log_id, LOG_ERR, "%s: INVALID DPI\n", __func__);
     DBG_ASSERT_TEXT("0", false);
 }
 

@@ -15,9 +15,7 @@ double squared_speed(std::uint32_t period)
 std::uint32_t period_between(const stmotor_ramp_point_t &before, const stmotor_ramp_point_t &after,
                              std::uint32_t block)
 {
-    double way = after.block == before.block
-                     ? 0.0
-                     : static_cast<double>(block - before.block) / (after.block - before.block);
+    double way = static_cast<double>(block - before.block) / (after.block - before.block);
     double from = squared_speed(before.period), to = squared_speed(after.period);
     return static_cast<std::uint32_t>(std::lround(1 / std::sqrt(from + way * (to - from))));
 }

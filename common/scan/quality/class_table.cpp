@@ -10,6 +10,7 @@ using enum quality_class::conversion;
 using enum quality_class::curve_source;
 using enum quality_class::tone_table;
 using enum quality_class::filter_mode;
+using enum quality_class::filter_radius;
 using enum quality_class::hook_set;
 
 constexpr scan_matrix blue_first_matrix{0, 0, 16384, 0, 16384, 0, 16384, 0, 0};
@@ -19,11 +20,11 @@ constexpr scan_matrix rgb_to_y{1425, 2404, 662, 0, 0, 0, 0, 0, 0};
 
 // Kernels a to f average 3 x 3 pixels, and subtract some of those around them, which keeps edges.
 // Kernel z is the pixel itself. In grey scans the kernels for chroma have no effect.
-constexpr scan_matrix set_a{4566, 12764, 5644, 8668, 64, 64, 4620, 64, 64};
-constexpr scan_matrix set_b{12723, 8634, 4627, 20922, 102, 102, 8211, 102, 104};
-constexpr scan_matrix set_c{4558, 12756, 6158, 8660, 65, 66, 4622, 66, 68};
-constexpr scan_matrix set_d{8660, 12760, 6164, 8664, 64, 64, 9748, 64, 64};
-constexpr scan_matrix set_e{4564, 12760, 7692, 8664, 64, 64, 4620, 64, 64};
+constexpr scan_matrix set_a{-42, -36, 12, -36, 64, 64, 12, 64, 64};
+constexpr scan_matrix set_b{-77, -70, 19, -70, 102, 102, 19, 102, 104};
+constexpr scan_matrix set_c{-50, -44, 14, -44, 65, 66, 14, 66, 68};
+constexpr scan_matrix set_d{-44, -40, 20, -40, 64, 64, 20, 64, 64};
+constexpr scan_matrix set_e{-44, -40, 12, -40, 64, 64, 12, 64, 64};
 constexpr scan_matrix set_f{-4, -4, -4, -4, 8, 8, -4, 8, 16};
 constexpr quality_kernel kernel_a{set_a, 8, 3121};
 constexpr quality_kernel kernel_b{set_b, 7, 2060};
@@ -131,7 +132,7 @@ constexpr quality_class fax{.quality = fax_normal,
                             .tones = fax_tones,
                             .shift = no_shift,
                             .filter_use = kernel_filter,
-                            .y_radius = 2,
+                            .y_radius = radius_2_0,
                             .y = fax_kernel(3197),
                             .chroma = fax_chroma,
                             .sharpness = 180,

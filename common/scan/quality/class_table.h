@@ -5,11 +5,12 @@
 
 #include "common/scan/enhancement/pie_color.h"
 #include "common/scan/quality/classes.h"
+#include "common/scan/quality/curves.h"
 #include "common/scan/settings/scanvar.h"
 
 // The filter's coefficients are the upper left corner of a symmetric kernel of 5 x 5, with the
-// middle as the last. Only the lowest 9 bits of each count, and 11 of the last, as signed numbers.
-// Greys keep their level when the kernel's sum is 1, after the shift and times scale_factor / 2048.
+// middle as the last. Greys keep their level when the kernel's sum is 1, after the shift and times
+// scale_factor / 2048.
 struct quality_kernel {
     scan_matrix coefficients{};
     std::int32_t shift = 0, scale_factor = 0;
@@ -39,6 +40,7 @@ struct quality_class {
     enum tone_table : std::uint8_t { no_tones, mono_tones, color_tones, fax_tones };
     // Only kernel_filter uses the class's kernels.
     enum filter_mode : std::uint8_t { no_filter, plain_filter, kernel_filter };
+    enum filter_radius : std::uint8_t { radius_1_0, radius_1_5, radius_2_0 };
     // Which tables are built again when a user changes a setting.
     enum hook_set : std::uint8_t { no_hooks, mono_hooks, color_hooks, fax_hooks, draft_hooks };
 
@@ -60,7 +62,7 @@ struct quality_class {
     scan_matrix ycc_matrix = rgb_to_ycc;
 
     curve_source curves = one_curve;
-    int curve = 0;  // a quality_curve_number
+    quality_curve_number curve = curve_factory_test;
     // Whether the clip levels are checked before a scan. They are used in any case.
     bool clips_valid = true;
     std::uint16_t white = 255, black = 0;  // the clip levels
@@ -74,7 +76,7 @@ struct quality_class {
 
     quality_color_shift shift = usual_shift;
     filter_mode filter_use = no_filter;
-    std::int32_t y_radius = 0;  // 1.0, 1.5 or 2.0, as 0, 1 or 2
+    filter_radius y_radius = radius_1_0;
     quality_kernel y{}, chroma{};
     int sharpness = 50;
 

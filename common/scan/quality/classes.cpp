@@ -217,7 +217,7 @@ scanvar *scanvar_new_fax_text()
 
 scanvar *scanvar_new_fax_text(int level, fax_quality quality)
 {
-    constexpr int middle_level = 5;
+    constexpr int neutral_level = 5;
     // By fax_quality.
     constexpr struct {
         scan_quality quality;
@@ -231,7 +231,7 @@ scanvar *scanvar_new_fax_text(int level, fax_quality quality)
     scanvar *sv = add_halftone(scanvar_new_quality(choice.quality));
     if (!sv)
         return nullptr;
-    sv->contrast = 15 * (level >= 1 && level <= 11 ? level : middle_level) + 25;
+    sv->contrast = 15 * (level >= 1 && level <= 11 ? level : neutral_level) + 25;
     sv->brightness = 100;
     if (choice.quality == mono_text)
         quality_build_mono_tones(*sv);

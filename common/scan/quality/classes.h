@@ -38,12 +38,12 @@ enum class scan_quality {
     fax_best,
     // --- colour scans
     gray_from_color,
-    color_host_light,
+    color_host_light,  // color_host with a lighter curve
     color_host,
-    color_plain,
-    color_scan_host,
+    color_plain,      // color_host with a true curve, and without the filter
+    color_scan_host,  // color_host with red and blue exchanged, and a gamma of 1.3
     color_factory_test,
-    color_calibrated,  // with the curves that a service technician may store
+    color_calibrated,  // color_host with a tone table
     color_calibrated_15,
     color_calibrated_sharp,
     color_calibrated_blue_first,

@@ -67,6 +67,7 @@ constexpr curve curves[] = {
     true_after(22, 30, 235),       // curve_extra_copy_b
     true_after(22, 30, 235),       // curve_extra_copy_a
 };
+static_assert(std::size(curves) == curve_extra_copy_a + 1);
 
 // Red, green and blue, in place of curve_color_host.
 std::optional<quality_curve_bytes> calibrated[3];
@@ -113,7 +114,8 @@ quality_curve_bytes quality_curve(int number)
     return bytes;
 }
 
-// The file has a leading word and 256 values for each colour, and a word at the end.
+// The file has a leading word and 256 values for each colour, and a word at the end. The values are
+// for the levels from 1 on, up to the end of the range. Level 0 keeps the built-in curve's value.
 void quality_load_calibrated_curves()
 {
     constexpr std::size_t block_words = 257;

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "common/scan/enhancement/pie.h"
 #include "common/scan/quality/tables.h"
 
 namespace {
@@ -27,7 +28,11 @@ int limit(int sample)
     return std::clamp(sample, 0, brightest);
 }
 
-// What a register keeps of a factor.
+// What a register of so many bits keeps of a setting, and of a factor, which has a sign.
+int lowest_bits(std::int32_t setting, unsigned bits)
+{
+    return setting & ((1 << bits) - 1);
+}
 int sign_extend(std::int32_t factor, unsigned bits)
 {
     return static_cast<std::int32_t>(static_cast<std::uint32_t>(factor) << (32 - bits)) >>
@@ -112,9 +117,13 @@ int filter(const scanvar &sv, std::size_t plane, int sample)
     const int scale = is_luma ? sv.mf_var_coeff_y_sf : sv.mf_var_coeff_chroma_sf;
     int sum = 0;
     for (std::size_t i = 0; i < factors.size(); ++i)
-        sum += times[i] * sign_extend(factors[i], i + 1 < factors.size() ? 9 : 11);
-    const auto shifted = static_cast<std::int16_t>(sum * sample >> (shift & 0xF));
-    const auto smooth = static_cast<std::int16_t>(shifted * (scale & 0xFFF) >> 11);
+        sum += times[i] * sign_extend(factors[i], i + 1 < factors.size()
+                                                      ? pie_coefficient_bits
+                                                      : pie_middle_coefficient_bits);
+    const auto shifted =
+        static_cast<std::int16_t>(sum * sample >> lowest_bits(shift, pie_kernel_shift_bits));
+    const auto smooth = static_cast<std::int16_t>(
+        shifted * lowest_bits(scale, pie_scale_factor_bits) >> pie_scale_factor_fraction_bits);
     const int change = limit(smooth) - sample;
     const std::uint32_t gains = look_up(sv.mf_ai_lut_valid, sv.mf_ai_lut, std::abs(change) >> 4);
     const auto gain = static_cast<std::int8_t>(gains >> (is_luma ? gains_y_bit : gains_chroma_bit));

@@ -381,6 +381,7 @@ constexpr siq_keyword keywords[] = {
     setting<number<&scanvar::te_black_CbCr_max>>(
         "te_black_CbCr_max", 906,
         {.taken = "overriding MF TE black_CbCr_max\n", .when = &scanvar::mf_te_enable}),
+    // The text names black_y_min, and is to stay so.
     setting<number<&scanvar::te_white_y_min>>(
         "te_white_y_min", 907,
         {.taken = "overriding MF TE black_y_min\n", .when = &scanvar::mf_te_enable}),

@@ -113,11 +113,10 @@ void scanvar_build_pic_tone(scanvar &sv)
     scanlog_print2("%s gamma=%d bc=%d wc=%d\n", "init_scan_pic_bdr_lut", sv.gamma, clip.black,
                    clip.white);
     constexpr int size = PIC_BDR_LUT_SIZE;
-    double slope = size / (4.0 * (clip.white - clip.black));
-    double intercept = -4.0 * clip.black * slope;
+    double slope = size / 4.0 / (clip.white - clip.black);
     for (int i = 0; i < size; ++i) {
         int level = static_cast<int>(size * brighten(i / static_cast<double>(size), sv.gamma));
-        double value = (level * slope + intercept) / 4 + 0.5;
+        double value = level / 4.0 * slope - clip.black * slope + 0.5;
         sv.pic_bdr_lut.data[i] = static_cast<std::uint32_t>(std::clamp(value, 0.0, 255.0));
     }
 }

@@ -5,7 +5,6 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/memory/memory.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/registers/registers.h"
 #include "common/scan/buffers/ddma_engine.h"
@@ -51,7 +50,6 @@ constexpr register_field burst = {8, 3, 4};
 constexpr std::uint32_t odma_interrupts = ~(1u << 8);
 constexpr std::uint32_t idma_interrupts = ~(1u << 3);
 
-constexpr std::uint32_t odma_soft_reset = 0x34;
 constexpr std::uint32_t odma_cfg_after_reset = 0x60000;
 
 constexpr unsigned interrupt = 46;
@@ -95,11 +93,8 @@ void reset(const cisx_channel &cch)
 {
     disable(cch);
     bool writes = &cch != &idma;
-    if (writes) {
-        register_set_bit(cch.engine + odma_soft_reset, 0, true);
-        cpu_spin_delay_usec(10);
-        register_set_bit(cch.engine + odma_soft_reset, 0, false);
-    }
+    if (writes)
+        ddma_engine_reset(cch.engine, ddma_writer_reset, 10);
     bus_write32(cch.engine + ddma_int_ack, ~0u);
     bus_write32(cch.engine + ddma_cfg, writes ? odma_cfg_after_reset : 0);
     bus_write32(cch.engine + ddma_line_size, 0);

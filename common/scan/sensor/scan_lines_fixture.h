@@ -5,17 +5,14 @@
 #include <functional>
 #include <vector>
 
-#include "common/base/memory/mlimiter.h"
 #include "common/scan/correction/pic.h"
 #include "common/scan/correction/pic_margins.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/front_end/ht82v42sccplite.h"
 #include "common/scan/manager/scantask.h"
-#include "common/scan/sensor/cisx.h"
 #include "common/scan/sensor/scanimg.h"
 #include "common/scan/sensor/scif.h"
-#include "common/scan/support/scands.h"
-#include "common/scan/support/scanmem.h"
+#include "common/scan/sensor/start_scan_blocks.h"
 #include "machine/scanner/scanner.h"
 #include "machine/soc/scan/image_sensor.h"
 #include "testing/board_fixture.h"
@@ -78,14 +75,8 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        scanmem_init();
-        scands_init();
-        mlimiter_start(scanmem_limiter());
-        scos_mq_init(scantask_get_msgq(), "/scantask", 200);
         ht82v42_sccplite_onetime_init();
-        ht82v42_sccplite_load();
-        pic_onetime_init();
-        cisx_onetime_init();
+        start_scan_blocks();
         board.scan().connect(glass);
         scanimg_set_sensor_init_flag(true);
     }
@@ -101,7 +92,7 @@ protected:
         constexpr std::uint32_t dark_pixels = machine::image_sensor::dark_pixels;
         static constexpr std::uint8_t all[] = {0, 1, 2};
         channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
-        scanimg_open(cmode, dpi, 1);
+        scanimg_open(cmode, dpi, scanimg_only_sensor_bit);
         ASSERT_EQ(scanimg_setup(), SCANERR_NONE);
         pic_setup_for_scan();
         width = scanimg_get_scanx() - dark_pixels;

@@ -12,10 +12,14 @@
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scan_errors.h"
 
+// The product has one sensor: its number, and its bit in a bitmask of sensors.
+constexpr std::uint32_t scanimg_only_sensor = 0;
+constexpr std::uint32_t scanimg_only_sensor_bit = 1u << scanimg_only_sensor;
+
 // Resets the interface, the front end and the sensor's pins.
 void scanimg_hw_init();
 
-// `sensor_bitmask` is 1: the product has one sensor.
+// `sensor_bitmask` is scanimg_only_sensor_bit.
 void scanimg_open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t sensor_bitmask);
 // These four return what the product's functions in scansen.h return.
 SCANERR scanimg_setup();
@@ -54,9 +58,7 @@ std::uint32_t scanimg_calc_line_time(std::uint32_t sclkper);
 std::uint32_t scanimg_get_line_time();
 
 // --- LEDs and analog settings: red, green and blue. They take effect with the next run, and the
-// analog ones with scanimg_apply_afe(). The product has one `sensor`.
-
-constexpr std::uint32_t scanimg_only_sensor = 0;
+// analog ones with scanimg_apply_afe(). `sensor` is scanimg_only_sensor.
 
 using scanimg_percents = scan_triple<std::uint32_t>;
 
@@ -71,7 +73,7 @@ void scanimg_set_analog_gain(std::uint32_t sensor, const scanimg_percents &gain)
 // The same, but the sensor may be closed.
 void scanimg_force_analog_gain(std::uint32_t sensor, const scanimg_percents &gain);
 scanimg_percents scanimg_get_analog_gain(std::uint32_t sensor);
-// In steps of a 16-bit sample.
+// In steps of a 16-bit sample. To set them, the sensor may be closed.
 void scanimg_set_analog_offset(std::uint32_t sensor, const scan_triple<std::int32_t> &offset);
 scan_triple<std::int32_t> scanimg_get_analog_offset(std::uint32_t sensor);
 void scanimg_apply_afe();

@@ -212,7 +212,8 @@ std::uint32_t scif_make_scmd(bool data, std::uint32_t sclkper, std::uint32_t sca
 {
     DBG_ASSERT(sclkper > 0);
     DBG_ASSERT(scany > 0);
-    return (data ? SCIF_SCMD_DATA : 0) | ((sclkper - 1) & 0x1FFF) << 16 | ((scany - 1) & 0xFFFF);
+    return (data ? SCIF_SCMD_DATA : 0) | scif_scmd_sclkper(sclkper - 1).bits() |
+           scif_scmd_scany(scany - 1).bits();
 }
 
 std::uint32_t scif_queue_scmd(bool data, std::uint32_t sclkper, std::uint32_t scany)
@@ -241,7 +242,7 @@ void scif_set_led_enables(bool red, bool green, bool blue)
 void scif_led_duty(std::uint32_t red, std::uint32_t green, std::uint32_t blue)
 {
     scanlog_print2("%s duty:R:G:B %d :%d :%d\n", __func__, red, green, blue);
-    register_set(LPWMCFG, {{16, 16, led_pwm_period}});
+    register_set(LPWMCFG, {lpwmcfg_period(led_pwm_period)});
     for (std::uint32_t pwm : {LPWM0, LPWM1, LPWM2})
-        register_write(pwm, {{16, 16, 1}, {0, 16, led_pwm_period}});
+        register_write(pwm, {lpwm_upper_half, lpwm_lit(led_pwm_period)});
 }

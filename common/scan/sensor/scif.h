@@ -7,6 +7,7 @@
 
 #include <cstdint>
 
+#include "common/devices/registers/registers.h"
 #include "common/scan/sensor/scansen.h"
 #include "common/scan/settings/scanvar.h"
 
@@ -80,10 +81,11 @@ void scif_ack(std::uint32_t status);
 // deliver pixels, else they only take their time.
 
 constexpr std::uint32_t SCIF_SCMD_DATA = 1u << 30;
+constexpr register_place scif_scmd_sclkper{16, 13}, scif_scmd_scany{0, 16};  // both less 1
 // The rows of a command.
 constexpr std::uint32_t GET_SCANY(std::uint32_t command)
 {
-    return (command & 0xFFFF) + 1;
+    return scif_scmd_scany.read_from(command) + 1;
 }
 
 std::uint32_t scif_make_scmd(bool data, std::uint32_t sclkper, std::uint32_t scany);

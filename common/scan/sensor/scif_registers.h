@@ -68,6 +68,13 @@ constexpr unsigned mcfg_flatbed_bit = 11;
 // Fields of LED0 to LED2.
 constexpr register_place led_on_pixel{16, 16}, led_off_pixel{0, 16};
 
+// Field of LPWMCFG.
+constexpr register_place lpwmcfg_period{16, 16};
+
+// Fields of LPWM0 to LPWM2. What the upper one means isn't known.
+constexpr register_place lpwm_lit{0, 16};
+constexpr register_field lpwm_upper_half{16, 16, 1};
+
 // Bits of CFGARB. The first and the last open the two paths from the sensor, of which a scan needs
 // at least one. How these differ isn't known.
 constexpr unsigned cfgarb_parallel_bit = 0;

@@ -12,11 +12,9 @@
 #include "common/scan/front_end/afe.h"
 #include "common/scan/front_end/ht82v42sccplite.h"
 #include "common/scan/manager/scantask.h"
-#include "common/scan/sensor/cisx.h"
 #include "common/scan/sensor/scanimg.h"
 #include "common/scan/sensor/scif.h"
-#include "common/scan/support/scands.h"
-#include "common/scan/support/scanmem.h"
+#include "common/scan/sensor/start_scan_blocks.h"
 #include "machine/soc/scan/image_sensor.h"
 #include "testing/bare_board.h"
 
@@ -66,7 +64,7 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
     std::span channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
     std::uint32_t rounds = dpi * 1169 / 100 / rows_per_round;  // in 11.69 inches
     sccplite_acyc_run();
-    scanimg_open(cmode, dpi, 1);
+    scanimg_open(cmode, dpi, scanimg_only_sensor_bit);
     scanimg_setup();
     pic_setup_for_scan();
     std::uint32_t width = scanimg_get_scanx() - dark_pixels;
@@ -75,10 +73,10 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
     pic_marg_set_right(dark_pixels + width - 1);
     pic_marg_set_bypass(false);
     correct(width * static_cast<std::uint32_t>(channels.size()));
-    pic_wdma_open(channels, buffers, 0, row_bytes);
+    constexpr std::int32_t most_rows = 1 << 30;  // more than are scanned
+    pic_wdma_open(channels, buffers, most_rows, row_bytes);
     ice_dma_run_forever(pic_wdma_get_manager());
     for (std::uint8_t channel : channels) {
-        pic_wdma_get_manager().channels[channel].pending_rows = 1 << 30;  // more than are scanned
         ice_dma_setup_buffers(pic_wdma_get_manager(), channel, buffers, rows_per_buffer, row_bytes);
         pic_wdma_channel_enable(channel);
         ice_dma_launch(pic_wdma_get_manager(), channel);
@@ -106,14 +104,8 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
 int main(int argc, char **argv)
 {
     start_bare_board();
-    scanmem_init();
-    scands_init();
-    mlimiter_start(scanmem_limiter());
-    scos_mq_init(scantask_get_msgq(), "/scantask", 200);
     ht82v42_sccplite_onetime_init();
-    ht82v42_sccplite_load();
-    pic_onetime_init();
-    cisx_onetime_init();
+    start_scan_blocks();
     scanimg_set_sensor_init_flag(true);
 
     benchmark::Initialize(&argc, argv);

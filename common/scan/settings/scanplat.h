@@ -30,10 +30,10 @@ scanvar *scanplat_new_color_copy_picture_scanvar();
 scanvar *scanplat_new_fax_mixed_scanvar();
 scanvar *scanplat_new_fax_text_scanvar();
 
-// Scan to a USB host. The colour rows have blue first.
+// Scan to a USB host. Its colour rows have blue first, as WSD's have. All others have red first.
 scanvar *scanplat_new_mono_scan_scanvar();
 scanvar *scanplat_new_color_scan_scanvar();
-// The others have red first. From a PC or a phone over the network:
+// From a PC or a phone over the network.
 scanvar *scanplat_new_pc_color_scan_scanvar();
 scanvar *scanplat_new_phone_mono_scan_scanvar();
 scanvar *scanplat_new_phone_color_scan_scanvar();
@@ -41,7 +41,7 @@ scanvar *scanplat_new_phone_color_scan_scanvar();
 scanvar *scanplat_new_file_mono0_scan_scanvar();
 scanvar *scanplat_new_file_mono_scan_scanvar();
 scanvar *scanplat_new_file_color_scan_scanvar();
-// WSD; the colour rows have blue first.
+// WSD.
 scanvar *scanplat_new_wsd_bw_scan_scanvar();
 scanvar *scanplat_new_wsd_gray_scan_scanvar();
 scanvar *scanplat_new_wsd_color_scan_scanvar();

@@ -82,7 +82,7 @@ void scanvar_delete(scanvar *&caller_sv)
     scanvar *sv = std::exchange(caller_sv, nullptr);
     scanvar_check(sv);
     DBG_ASSERT_TEXT("!on_stack", !scanvar_is_stacked(sv));
-    scanlog_print2("%s %p %d\n", "scanvar_delete", sv, sv->id);
+    scanlog_print2("%s %p %d\n", __func__, sv, sv->id);
     for (uint32_array scanvar::*table : owned_tables) {
         if ((sv->*table).data)
             uint32_array_free(sv->*table);
@@ -92,7 +92,7 @@ void scanvar_delete(scanvar *&caller_sv)
     mem_free(sv);
     scanvars.num_allocated -= 1;
     DBG_ASSERT_TEXT("num_allocated_scanvars>=0", scanvars.num_allocated >= 0);
-    scanlog_print2("%s num_allocated=%d\n", "scanvar_delete", scanvars.num_allocated);
+    scanlog_print2("%s num_allocated=%d\n", __func__, scanvars.num_allocated);
 }
 
 // --- calibration
@@ -203,8 +203,8 @@ void scanvar_print(const scanvar &sv)
 {
     const auto &[x, y, width, height] = sv.user_area_hinch;
     scanlog_print1("%s %p id=%d dpi=%d type=%d area={%ld,%ld,%ld,%ld} scale=%d/%d,%d/%d\n",
-                   "scanvar_print", &sv, sv.id, sv.dpi, sv.cmode, x, y, width, height,
-                   sv.scale.x.numer, sv.scale.x.denom, sv.scale.y.numer, sv.scale.y.denom);
+                   __func__, &sv, sv.id, sv.dpi, sv.cmode, x, y, width, height, sv.scale.x.numer,
+                   sv.scale.x.denom, sv.scale.y.numer, sv.scale.y.denom);
 }
 
 // --- named values

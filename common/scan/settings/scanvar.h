@@ -111,6 +111,8 @@ struct scanvar {
     std::int32_t brightness;
     std::uint8_t copy_brightness;  // 1 to 11, 0: not set; darkens halftoned rows
     std::int32_t sharpness;
+
+    // --- the rows on their way to the client
     scan_callback scan_callback_fn;  // gets the scan's messages; null when nobody wants the rows
     std::uint32_t sw_filter;         // SCAN_FILTER_NONE or SCAN_FILTER_AFTER_PIE
     bool line_rev;                   // every row is mirrored

@@ -31,7 +31,7 @@ SCANERR change(scanvar &sv, siq_id id, T scanvar::*field, T value,
 
 SCANERR scanvar_set_gamma(scanvar &sv, std::int32_t tenths)
 {
-    scanlog_print2("%s gamma=%d\n", "scanvar_set_gamma", tenths);
+    scanlog_print2("%s gamma=%d\n", __func__, tenths);
     if (!sv.gamma_hook)
         return SCANERR_NOT_IMPLEMENTED;
     if (tenths < 10 || tenths > 100)
@@ -41,7 +41,7 @@ SCANERR scanvar_set_gamma(scanvar &sv, std::int32_t tenths)
 
 SCANERR scanvar_set_contrast(scanvar &sv, std::int32_t percent)
 {
-    scanlog_print2("%s contrast %d\n", "scanvar_set_contrast", percent);
+    scanlog_print2("%s contrast %d\n", __func__, percent);
     if (!sv.contrast_hook)
         return SCANERR_NOT_IMPLEMENTED;
     return change(sv, siq_contrast, &scanvar::contrast, percent, {&scanvar::contrast_hook});
@@ -49,7 +49,7 @@ SCANERR scanvar_set_contrast(scanvar &sv, std::int32_t percent)
 
 SCANERR scanvar_set_brightness(scanvar &sv, std::int32_t percent)
 {
-    scanlog_print2("%s brightness=%d\n", "scanvar_set_brightness", percent);
+    scanlog_print2("%s brightness=%d\n", __func__, percent);
     if (!sv.brightness_hook)
         return SCANERR_NOT_IMPLEMENTED;
     return change(sv, siq_brightness, &scanvar::brightness, percent, {&scanvar::brightness_hook});
@@ -57,7 +57,7 @@ SCANERR scanvar_set_brightness(scanvar &sv, std::int32_t percent)
 
 SCANERR scanvar_set_copy_brightness(scanvar &sv, std::uint8_t level)
 {
-    scanlog_print2("%s %d\n", "scanvar_set_copy_brightness", level);
+    scanlog_print2("%s %d\n", __func__, level);
     if (!sv.brightness_hook)
         return SCANERR_NOT_IMPLEMENTED;
     if (level < 1 || level > 11)
@@ -69,7 +69,7 @@ SCANERR scanvar_set_copy_brightness(scanvar &sv, std::uint8_t level)
 SCANERR scanvar_set_sharpness(scanvar &sv, std::int32_t percent)
 {
     scanvar_check(&sv);
-    scanlog_print2("%s %d\n", "scanvar_set_sharpness", percent);
+    scanlog_print2("%s %d\n", __func__, percent);
     if (scanvar_siq_locked(sv, siq_sharpness))
         return SCANERR_NONE;
     sv.sharpness = percent;
@@ -83,8 +83,8 @@ SCANERR scanvar_set_black_white_clip(scanvar &sv, const scan_triple<std::uint16_
                                      const scan_triple<std::uint16_t> &wc)
 {
     scanvar_check(&sv);
-    scanlog_print2("%s bc=%d,%d,%d wc=%d,%d,%d\n", "scanvar_set_black_white_clip", bc[0], bc[1],
-                   bc[2], wc[0], wc[1], wc[2]);
+    scanlog_print2("%s bc=%d,%d,%d wc=%d,%d,%d\n", __func__, bc[0], bc[1], bc[2], wc[0], wc[1],
+                   wc[2]);
     if (!scanvar_siq_locked(sv, siq_black_clip)) {
         sv.black_clip = bc;
         sv.black_clip_valid = true;

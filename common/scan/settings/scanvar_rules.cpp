@@ -24,7 +24,7 @@ bool are_within(const scanvar &sv, bool valid, const scan_triple<T> &triple, T l
                                          [=](T value) { return value >= least && value <= most; });
 }
 
-bool has_source(const scanvar &sv)
+bool source_is_fit(const scanvar &sv)
 {
     const scancap caps = scancap_get();
     switch (sv.doc_src) {
@@ -39,7 +39,7 @@ bool has_source(const scanvar &sv)
     }
 }
 
-bool has_scale(const scanvar &sv)
+bool scale_is_fit(const scanvar &sv)
 {
     scan_scale scale = sv.pie_scale;
     return scanvar_reduce_and_verify_xyscale(scale) == SCANERR_NONE && scale == sv.pie_scale;
@@ -51,7 +51,7 @@ bool is_hw_dpi(std::uint32_t dpi)
 }
 
 // The enhancement block gives grey rows of grey scans, and packed ones of colour scans.
-bool has_pie_format(const scanvar &sv)
+bool pie_format_is_fit(const scanvar &sv)
 {
     if (!sv.use_pie && !sv.use_hp)
         return true;
@@ -61,7 +61,7 @@ bool has_pie_format(const scanvar &sv)
 }
 
 // The scaler averages whatever it doesn't enlarge.
-bool has_scaler(const scanvar &sv)
+bool scaler_is_fit(const scanvar &sv)
 {
     const auto &[x, y] = sv.pie_scale;
     bool shrinks = x.numer < x.denom || y.numer < y.denom;
@@ -71,7 +71,7 @@ bool has_scaler(const scanvar &sv)
 }
 
 // The blocks count the bytes of a row with 16 bits. So the largest scales serve small areas only.
-bool has_row_length(const scanvar &sv)
+bool row_length_is_fit(const scanvar &sv)
 {
     constexpr std::int64_t longest_row = 65535;
     constexpr std::int64_t widest = 900;  // hundredths of an inch: a little more than the sensor's
@@ -81,13 +81,13 @@ bool has_row_length(const scanvar &sv)
     return pixels * scanvar_get_bpp(sv) / 8 <= longest_row;
 }
 
-bool has_halftone(const scanvar &sv)
+bool halftone_is_fit(const scanvar &sv)
 {
     return !sv.use_hp || (sv.cmode == SCAN_CMODE_MONO && (sv.dpi == 300 || sv.dpi == 600) &&
                           (sv.hp_bpp == 1 || sv.hp_bpp == 2 || sv.hp_bpp == 4));
 }
 
-bool has_color_shift(const scanvar &sv)
+bool color_shift_is_fit(const scanvar &sv)
 {
     constexpr std::uint32_t last_mode = 2;  // of both kinds: see piecs_settings in pie_color.h
     return !sv.cis_colorshift_enable ||
@@ -107,7 +107,7 @@ bool is_white_above_black(const scanvar &sv, const scan_triple<std::uint16_t> &w
     return true;
 }
 
-bool has_cal_targets(const scanvar &sv)
+bool cal_targets_are_fit(const scanvar &sv)
 {
     return (!sv.cal_white_digital_valid || !sv.cal_black_digital_valid ||
             is_white_above_black(sv, sv.cal_white_digital, sv.cal_black_digital)) &&
@@ -115,7 +115,7 @@ bool has_cal_targets(const scanvar &sv)
             is_white_above_black(sv, sv.cal_white_analog, sv.cal_black_analog));
 }
 
-bool has_clip_levels(const scanvar &sv)
+bool clip_levels_are_fit(const scanvar &sv)
 {
     constexpr std::uint16_t brightest = 255;
     return are_within<std::uint16_t>(sv, sv.white_clip_valid, sv.white_clip, 1, brightest) &&
@@ -124,7 +124,7 @@ bool has_clip_levels(const scanvar &sv)
 }
 
 // LED times in percent, and a gain of up to ten.
-bool has_cal_overrides(const scanvar &sv)
+bool cal_overrides_are_fit(const scanvar &sv)
 {
     using value = std::uint16_t;
     return are_within<value>(sv, sv.cal_led_pwm_valid, sv.cal_led_pwm, 1, 100) &&
@@ -140,7 +140,7 @@ struct rule {
 constexpr rule rules[] = {
     {"sv->cookie==SCANVAR_COOKIE", [](const scanvar &sv) { return sv.cookie == SCANVAR_COOKIE; }},
     {"sv->cmode", [](const scanvar &sv) { return sv.cmode != SCAN_CMODE_NONE; }},
-    {"sv->doc_src", has_source},
+    {"sv->doc_src", source_is_fit},
     {"area.width>0 && area.height>0",
      [](const scanvar &sv) { return scan_area_is_on_glass(sv.user_area_hinch); }},
     {"sv->dpi>=75 && sv->dpi<=19200",
@@ -149,17 +149,17 @@ constexpr rule rules[] = {
      [](const scanvar &sv) { return is_hw_dpi(sv.hw_dpi_horiz); }},
     {"sv->hw_dpi_vert>=1 && sv->hw_dpi_vert<=2400",
      [](const scanvar &sv) { return is_hw_dpi(sv.hw_dpi_vert); }},
-    {"sv->pie_scale", has_scale},
+    {"sv->pie_scale", scale_is_fit},
     {"sv->pic_bpp==8||sv->pic_bpp==16",
      [](const scanvar &sv) { return sv.pic_bpp == 8 || sv.pic_bpp == 16; }},
-    {"sv->pieout", has_pie_format},
-    {"sv->xy_scaler_mode", has_scaler},
-    {"sv->hp_bpp", has_halftone},
-    {"bytes_per_row < 65536", has_row_length},
-    {"sv->cis_colorshift_enable", has_color_shift},
-    {"sv->white_clip", has_clip_levels},
-    {"sv->cal_white_digital", has_cal_targets},
-    {"sv->cal_led_pwm", has_cal_overrides},
+    {"sv->pieout", pie_format_is_fit},
+    {"sv->xy_scaler_mode", scaler_is_fit},
+    {"sv->hp_bpp", halftone_is_fit},
+    {"bytes_per_row < 65536", row_length_is_fit},
+    {"sv->cis_colorshift_enable", color_shift_is_fit},
+    {"sv->white_clip", clip_levels_are_fit},
+    {"sv->cal_white_digital", cal_targets_are_fit},
+    {"sv->cal_led_pwm", cal_overrides_are_fit},
 };
 
 }  // namespace
@@ -177,7 +177,7 @@ bool scanvar_is_fit(const scanvar *sv)
         return false;
     for (const rule &rule : rules) {
         if (!rule.holds(*sv)) {
-            scanlog_print1("%s %s\n", "scanvar_is_fit", rule.text);
+            scanlog_print1("%s %s\n", __func__, rule.text);
             return false;
         }
     }
@@ -189,6 +189,6 @@ scanvar *scanvar_sanity(scanvar *sv)
     DBG_ASSERT(sv);
     for (const rule &rule : rules)
         DBG_ASSERT_TEXT(rule.text, rule.holds(*sv));
-    scanlog_print2("%s %p %d\n", "scanvar_sanity", sv, sv->id);
+    scanlog_print2("%s %p %d\n", __func__, sv, sv->id);
     return sv;
 }

@@ -40,27 +40,26 @@ SCANERR scanvar_calc_hardware_dpi(scanvar &sv)
     SCANERR scerr = scancap_pick_horiz_dpi(sv.doc_src, sv.dpi, sv.hw_dpi_horiz);
     if (scerr == SCANERR_NONE)
         scerr = scancap_pick_vert_dpi(sv.doc_src, sv.dpi, sv.hw_dpi_vert);
-    scanlog_print2("%s dpi user=%d horiz=%d vert=%d\n", "scanvar_calc_hardware_dpi", sv.dpi,
-                   sv.hw_dpi_horiz, sv.hw_dpi_vert);
+    scanlog_print2("%s dpi user=%d horiz=%d vert=%d\n", __func__, sv.dpi, sv.hw_dpi_horiz,
+                   sv.hw_dpi_vert);
     return scerr;
 }
 
 SCANERR scanvar_calc_scale(scanvar &sv)
 {
-    static constexpr char who[] = "scanvar_calc_scale";
     DBG_ASSERT(sv.hw_dpi_horiz > 0 && sv.hw_dpi_vert > 0);
     scan_scale scale = sv.scale;
     auto dpi = static_cast<std::int32_t>(sv.dpi);
     if (sv.dpi != sv.hw_dpi_horiz) {
         scale.x = fraction_multiply(
             scale.x, fraction_reduce({dpi, static_cast<std::int32_t>(sv.hw_dpi_horiz)}));
-        scanlog_print2("%s change scale from x=%d/%d to x=%d/%d\n", who, sv.scale.x.numer,
+        scanlog_print2("%s change scale from x=%d/%d to x=%d/%d\n", __func__, sv.scale.x.numer,
                        sv.scale.x.denom, scale.x.numer, scale.x.denom);
     }
     if (sv.dpi != sv.hw_dpi_vert) {
         scale.y = fraction_multiply(
             scale.y, fraction_reduce({dpi, static_cast<std::int32_t>(sv.hw_dpi_vert)}));
-        scanlog_print2("%s change scale from y=%d/%d to y=%d/%d\n", who, sv.scale.y.numer,
+        scanlog_print2("%s change scale from y=%d/%d to y=%d/%d\n", __func__, sv.scale.y.numer,
                        sv.scale.y.denom, scale.y.numer, scale.y.denom);
     }
     SCANERR scerr = scanvar_reduce_and_verify_xyscale(scale);
@@ -71,17 +70,16 @@ SCANERR scanvar_calc_scale(scanvar &sv)
 
 void scanvar_calc_scaler_mode(scanvar &sv)
 {
-    static constexpr char who[] = "scanvar_calc_scaler_mode";
     const auto &[x, y] = sv.pie_scale;
     if (x.numer < x.denom || y.numer < y.denom) {
         sv.xy_scaler_mode = PIE_XY_SCALER_RAPR;
-        scanlog_print2("%s scaling down so use RAPR\n", who);
+        scanlog_print2("%s scaling down so use RAPR\n", __func__);
     } else if (x == fraction{1, 1} && y == fraction{1, 1}) {
         sv.xy_scaler_mode = PIE_XY_SCALER_RAPR;
-        scanlog_print2("%s not scaling so use RAPR\n", who);
+        scanlog_print2("%s not scaling so use RAPR\n", __func__);
     } else {
         sv.xy_scaler_mode = PIE_XY_SCALER_LINEAR;
-        scanlog_print2("%s scaling up so use Linear\n", who);
+        scanlog_print2("%s scaling up so use Linear\n", __func__);
     }
 
     // For tests: "scan ds set force_scaler 2" chooses PIE_XY_SCALER_LINEAR.
@@ -91,7 +89,7 @@ void scanvar_calc_scaler_mode(scanvar &sv)
     if (forced >= 0 && forced <= PIE_XY_SCALER_LINEAR)
         sv.xy_scaler_mode = forced;
     else
-        scanlog_print1("%s ignore invalid force_scaler=%d\n", who, forced);
+        scanlog_print1("%s ignore invalid force_scaler=%d\n", __func__, forced);
 }
 
 // Computes all that depends on resolution, scale and document source. When nothing fits, the
@@ -142,18 +140,17 @@ scan_scale scanvar_get_pie_scale(const scanvar &sv)
 
 SCANERR scanvar_reduce_and_verify_xyscale(scan_scale &scale)
 {
-    static constexpr char who[] = "scanvar_reduce_and_verify_xyscale";
     for (const fraction &f : {scale.x, scale.y}) {
         if (f.numer <= 0 || f.denom <= 0)
             return SCANERR_INVALID_PARAM;
     }
     scan_scale reduced{fraction_reduce(scale.x), fraction_reduce(scale.y)};
     if (exceeds(reduced.x) || exceeds(reduced.y)) {
-        scanlog_print1("%s scale factor(s) out of range\n", who);
+        scanlog_print1("%s scale factor(s) out of range\n", __func__);
         return SCANERR_INVALID_PARAM;
     }
     if (!is_possible(reduced.x) || !is_possible(reduced.y)) {
-        scanlog_print1("%s scale capability exceeded\n", who);
+        scanlog_print1("%s scale capability exceeded\n", __func__);
         return SCANERR_INVALID_PARAM;
     }
     scale = reduced;
@@ -175,8 +172,8 @@ SCANERR scanvar_set_area(scanvar &sv, const scan_rectangle &area)
     if (!scan_area_is_on_glass(area))
         return SCANERR_INVALID_PARAM;
     sv.user_area_hinch = area;
-    scanlog_print2("%s x=%d y=%d width=%d height=%d\n", "scanvar_set_area", area.x, area.y,
-                   area.width, area.height);
+    scanlog_print2("%s x=%d y=%d width=%d height=%d\n", __func__, area.x, area.y, area.width,
+                   area.height);
     return SCANERR_NONE;
 }
 
@@ -237,7 +234,7 @@ SCANERR scanvar_set_bpp(scanvar &sv, std::int32_t bits_per_pixel)
             sv.pieout = PIE_PIXEL_XRGB;
         return SCANERR_NONE;
     }
-    scanlog_print1("%s invalid bpp=%d\n", "scanvar_set_bpp", bits_per_pixel);
+    scanlog_print1("%s invalid bpp=%d\n", __func__, bits_per_pixel);
     return SCANERR_INVALID_PARAM;
 }
 
@@ -274,8 +271,7 @@ SCANERR scanvar_set_pic_scale(scanvar &sv, fraction horizontal)
         return SCANERR_INVALID_PARAM;
     sv.pic_scale = {fraction_reduce(horizontal), {1, 1}};
     sv.use_pic_scale = true;
-    scanlog_print2("%s x=%d/%d\n", "scanvar_set_pic_scale", sv.pic_scale.x.numer,
-                   sv.pic_scale.x.denom);
+    scanlog_print2("%s x=%d/%d\n", __func__, sv.pic_scale.x.numer, sv.pic_scale.x.denom);
     return SCANERR_NONE;
 }
 
@@ -337,6 +333,6 @@ void scanvar_set_pixel_area(scanvar &sv, const scan_rectangle &area)
     DBG_ASSERT_TEXT("ICE_DMA_IS_ALIGNED(bytes_per_row)",
                     ICE_DMA_IS_ALIGNED(static_cast<std::uint32_t>(area.width * sv.pic_bpp / 8)));
     sv.scan_area_pixels = area;
-    scanlog_print2("%s x=%ld y=%ld width=%ld height=%ld\n", "scanvar_set_pixel_area", area.x,
-                   area.y, area.width, area.height);
+    scanlog_print2("%s x=%ld y=%ld width=%ld height=%ld\n", __func__, area.x, area.y, area.width,
+                   area.height);
 }

@@ -33,7 +33,7 @@ void scanvar_push(scanvar *sv)
     scanvar_sanity(sv);
     DBG_ASSERT(sv->id > 0);
     DBG_ASSERT_VALUE(stack_top < SCANVAR_STACK_MAX, stack_top);
-    scanlog_print2("%s %d %p\n", "scanvar_push", sv->id, sv);
+    scanlog_print2("%s %d %p\n", __func__, sv->id, sv);
     stack[stack_top++] = sv;
 }
 
@@ -43,7 +43,7 @@ scanvar *scanvar_pop()
     DBG_ASSERT(stack_top > 0);
     scanvar *sv = std::exchange(stack[--stack_top], nullptr);
     DBG_ASSERT(sv->id > 0);
-    scanlog_print2("%s %d %p\n", "scanvar_pop", sv->id, sv);
+    scanlog_print2("%s %d %p\n", __func__, sv->id, sv);
     return scanvar_sanity(sv);
 }
 

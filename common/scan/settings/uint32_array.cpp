@@ -19,7 +19,7 @@ SCANERR uint32_array_new(uint32_array &array, std::int32_t n)
     auto data =
         static_cast<std::uint32_t *>(mem_calloc(static_cast<std::uint32_t>(n), sizeof *array.data));
     if (!data) {
-        scanlog_print1("%s out of memory\n", "uint32_array_new");
+        scanlog_print1("%s out of memory\n", __func__);
         return SCANERR_OUT_OF_MEMORY;
     }
     array = {data, n};

@@ -8,6 +8,7 @@
 #include "interpreter/fonts/files/font_files.h"
 #include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/runtime/memory/memory_space.h"
+#include "interpreter/runtime/memory/trace.h"
 
 XLFONT *XLf;
 XLinstance *XLsf;
@@ -71,7 +72,7 @@ int drop_instances(XLinstance **link, const XLinstance *keep = nullptr)
 int ReclaimFontCacheXL(int)
 {
     bool freed = XLfdelunused(false);
-    DBGprint(DBGMEMORY, FONT_RECLAIM_TRACE,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_SHORTAGE,
              "ReclaimFontCacheXL: %s memory reclaimed by XLfdelunused()\n", freed ? "SOME" : "NO");
     return freed || FRSreleasefont();
 }

@@ -14,6 +14,7 @@
 #include "interpreter/fonts/store/store.h"
 #include "interpreter/graphics/page/page_state.h"
 #include "interpreter/runtime/memory/memory_space.h"
+#include "interpreter/runtime/memory/trace.h"
 
 namespace {
 
@@ -67,7 +68,7 @@ int ReclaimFontCachePCL(int)
 {
     auto reclaim = [](const char *name, bool (*discard)()) {
         bool freed = discard();
-        DBGprint(DBGMEMORY, FONT_RECLAIM_TRACE,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_SHORTAGE,
                  "ReclaimFontCachePCL: %s memory reclaimed by %s()\n", freed ? "SOME" : "NO", name);
         return freed;
     };

@@ -166,7 +166,7 @@ inline int sniff(const char *data, int count, const char **end)
 inline void install()
 {
     STnodeTask task = [](STnode *node) { return nodeServe(node, answer); };
-    STnodeType *types[] = {nodeTypeCreate("DRAW", task, nullptr, sniff, 0, 0, 0, 0), nullptr};
+    STnodeType *types[] = {nodeTypeCreate("DRAW", task, nullptr, sniff), nullptr};
     pipelineTypeCreate("DRAW", types);
 }
 

@@ -6,12 +6,11 @@
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/poison.h"
 #include "interpreter/runtime/memory/source_name.h"
+#include "interpreter/runtime/memory/trace.h"
 
 namespace {
 
-// Trace levels of DBGPDI, and of DBGMEMORY.
-constexpr std::uint32_t trace_cache = 0x800;
-constexpr std::uint32_t trace_reclaim = 0x1, trace_failure = 0x10000000;
+constexpr std::uint32_t trace_cache = 0x800;  // of DBGPDI
 
 // Sizes are rounded up so that a freed block fits the next request: the smallest one fills a block
 // of the pool.
@@ -132,7 +131,7 @@ int ReclaimCache(int)
 
 void report_failure(std::size_t size, int flags, const char *file, int line)
 {
-    if ((DBGmask(DBGMEMORY) & trace_failure) == 0)
+    if ((DBGmask(DBGMEMORY) & MEMORY_TRACE_FAILURES) == 0)
         return;
     bitfieldStats stats{};
     bitfieldChkstats(&stats);
@@ -243,7 +242,7 @@ void PDIMemEpilog(PMspace *space)
 
 void PDItraceReclaim(const char *reclaimer, bool freed)
 {
-    DBGprint(DBGMEMORY, trace_reclaim, "%s: %s memory reclaimed\n", reclaimer,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS, "%s: %s memory reclaimed\n", reclaimer,
              freed ? "SOME" : "NO");
 }
 
@@ -265,7 +264,7 @@ void PDIMemCacheCleanup(PDIcacheCleanup kind)
     static constexpr const char *names[] = {"PDICACHE_PAGE_BOUNDARY", "PDICACHE_JOB_BOUNDARY",
                                             "PDICACHE_RECLAIM"};
     DBGassert(kind >= PDICACHE_PAGE_BOUNDARY && kind <= PDICACHE_RECLAIM);
-    DBGprint(DBGMEMORY, trace_reclaim, "PDIMemCacheCleanup: %s call.\n", names[kind]);
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS, "PDIMemCacheCleanup: %s call.\n", names[kind]);
     PDIMemCacheFlush();
 }
 

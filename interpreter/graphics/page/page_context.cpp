@@ -18,12 +18,11 @@
 #include "interpreter/render/display_list/trace.h"
 #include "interpreter/runtime/memory/allocator_reports.h"
 #include "interpreter/runtime/memory/block_allocator.h"
+#include "interpreter/runtime/memory/trace.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr std::uint32_t trace_aborts = 0x8000;  // of DBGMEMORY
 
 struct {
     std::optional<std::uint8_t> fill_ink;  // while the context's fill is a plain colour
@@ -137,7 +136,7 @@ bool PDI1endDLPage()
 
 void DLabortpage()
 {
-    if (PDIRhasContext(pPDIstate) && (DBGmask(DBGMEMORY) & trace_aborts))
+    if (PDIRhasContext(pPDIstate) && (DBGmask(DBGMEMORY) & MEMORY_TRACE_ABORTS))
         report_abort(*pPDIstate->CurrentDevice.context);
     PDIdropRenderContext(pPDIstate);
     PDI1freeCreatedDLScreens();

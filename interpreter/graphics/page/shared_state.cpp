@@ -5,11 +5,10 @@
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/page_state.h"
 #include "interpreter/runtime/memory/block_allocator.h"
+#include "interpreter/runtime/memory/trace.h"
 #include "interpreter/runtime/nodes/node.h"
 
 namespace {
-
-constexpr std::uint32_t trace_waits = 0x2;
 
 struct PDI1shared {
     PDI1state state;
@@ -122,7 +121,8 @@ void PDI1waitForMemory(const char *file, int line)
     // Outside a job there are no pages to wait for: the node fails its start by itself.
     if (!current.job || std::exchange(current.waited, true))
         return;
-    DBGprint(DBGMEMORY, trace_waits, "PDI1waitForMemory: called from %s:%d\n", file, line);
+    DBGprint(DBGMEMORY, MEMORY_TRACE_SHORTAGE, "PDI1waitForMemory: called from %s:%d\n", file,
+             line);
     STnode *node = current.node;
     nodeSaveSharedState(node);
 

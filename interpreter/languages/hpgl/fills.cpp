@@ -201,7 +201,7 @@ GLresult GLsetScreenedVector(const GLparams &params)
     if (is_valid && type != FT_SOLID)
         set_paint(GL2data.screen, type, params);
     else
-        GL2data.screen = {.fill22Id = GL2data.screen.fill22Id};
+        GL2data.screen.reset();
     return GL_OK;
 }
 
@@ -286,7 +286,7 @@ GLhatching *GLselectedHatching()
 
 void GLfillTypeDefaults()
 {
-    GL2data.fill = {.fill22Id = GL2data.fill.fill22Id};
+    GL2data.fill.reset();
     GL2data.hatchings = {};
 }
 

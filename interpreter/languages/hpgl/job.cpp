@@ -41,16 +41,16 @@ struct {
 } job;
 
 // Saves PCL 5's path, clip, CTM, print direction and pixel placement, and restores them at the end.
-class host_graphics_guard {
+class pcl_graphics_guard {
 public:
-    host_graphics_guard() : path(pathSave(pPDIstate))
+    pcl_graphics_guard() : path(pathSave(pPDIstate))
     {
         pathReset(pPDIstate);
         PDI1setPixelPlacement(false);
     }
-    host_graphics_guard(const host_graphics_guard &) = delete;
+    pcl_graphics_guard(const pcl_graphics_guard &) = delete;
 
-    ~host_graphics_guard()
+    ~pcl_graphics_guard()
     {
         if (PDI1.trotate != print_direction)
             PDItrotate(print_direction);
@@ -91,7 +91,7 @@ void GLdefaults()
 
     GLfreeRasterFills();
     GLfillTypeDefaults();
-    gl.screen = {.fill22Id = gl.screen.fill22Id};  // for lines; their PCL pattern's ID stays
+    gl.screen.reset();
     GLsetTransparency(true);
 
     gl.label = {};
@@ -149,16 +149,18 @@ constexpr GLcommand commands[] = {
     {"AF", "", GLcopypage},
 };
 
-// A negative argument asks for a plotter's page, with HP-GL/2 as after IN. Above 3 it only
-// matters whether the argument is odd.
+// What a negative argument asks for: HP-GL/2 then starts as after IN.
+void begin_plotter_page()
+{
+    HPSetOrientation(reverse_landscape);
+    HPsetGLINPalette();
+    GLlink->resetRequested = GL_RESET;
+}
+
+// Above 3 it only matters whether the argument is odd.
 int entry_argument()
 {
     int argument = GLlink->enterArg;
-    if (argument < 0) {
-        HPSetOrientation(reverse_landscape);
-        HPsetGLINPalette();
-        GLlink->resetRequested = GL_RESET;
-    }
     return argument > 3 ? argument % 2 : argument;
 }
 
@@ -254,11 +256,12 @@ GLparserStatus GLparse()
     GLlink->pageMarked = false;
     PDIunderspace(false);
     PDIunderline(UNDERLINE_OFF);
-    int argument = entry_argument();
+    if (GLlink->enterArg < 0)
+        begin_plotter_page();
 
-    host_graphics_guard host_graphics;
-    GLcomeFromPCL(argument);
-    if (host_graphics.failed())
+    pcl_graphics_guard pcl_graphics;
+    GLcomeFromPCL(entry_argument());
+    if (pcl_graphics.failed())
         GLoutOfMemory();
     GLrunCommands();
     GLgoToPCL();

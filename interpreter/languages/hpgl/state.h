@@ -106,6 +106,9 @@ struct GLpaint {
     int fill22Id = 0;           // FT_PCL_PATTERN: the ID that PCL 5 knows
 
     bool isHatching() const { return fillType == FT_HATCH || fillType == FT_CROSS_HATCH; }
+
+    // Sets the defaults, which keep the PCL pattern.
+    void reset() { *this = {.fill22Id = fill22Id}; }
 };
 
 struct GLhatching {

@@ -52,7 +52,7 @@ std::int64_t overflow_page(std::int64_t target)
 void move_to_column(const HPcommand &command)
 {
     std::int64_t pos = command.times(HPEnsureCurrentFont());
-    HPtextMove move;
+    HPcursorSnap snap;
     HPSetHorizontal(pos, command.rel);
 }
 

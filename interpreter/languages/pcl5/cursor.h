@@ -33,7 +33,7 @@ int HPBottomEdge();
 void HPUnderlineGap(int width);
 
 // While one exists, the cursor lands on whole PCL units, as it does after a character.
-struct HPtextMove {
-    HPtextMove() { PDI1setCursorSnap(true); }
-    ~HPtextMove() { PDI1setCursorSnap(false); }
+struct HPcursorSnap {
+    HPcursorSnap() { PDI1setCursorSnap(true); }
+    ~HPcursorSnap() { PDI1setCursorSnap(false); }
 };

@@ -30,14 +30,14 @@
 
 namespace {
 
-void eject_or_defer(bool tracedAsJobEnd)
+void eject_or_defer(HPejectKind kind)
 {
     if (PDI1global.suppressBlankPages && pageState != PAGE_MARKED && !PDI1global.deferredFormFeed) {
         PDI1global.deferredFormFeed = true;
         return;
     }
     pageState = PAGE_EJECTED;
-    if (!PDIformfeed(tracedAsJobEnd))
+    if (!PDIformfeed(kind == EJECT_JOB_END))
         PDI1waitForMemory();
 }
 
@@ -62,7 +62,7 @@ void reset_page()
 
 }  // namespace
 
-void HPFormFeed(HPejectKind kind, bool tracedAsJobEnd)
+void HPFormFeed(HPejectKind kind)
 {
     HPrasterEnd();
     if (PDI1settingsLocked())
@@ -70,7 +70,7 @@ void HPFormFeed(HPejectKind kind, bool tracedAsJobEnd)
     HPPlayOverlay();
     if (kind == EJECT_RETURN || (kind == EJECT_FORM_FEED && (options.lineTermination & LF_ADDS_CR)))
         HPCarriageReturn();
-    eject_or_defer(tracedAsJobEnd);
+    eject_or_defer(kind);
 
     HPHomeRow();
     // If the first line has moved, the page counts as set up: a new line spacing then leaves the
@@ -82,11 +82,11 @@ void HPFormFeed(HPejectKind kind, bool tracedAsJobEnd)
     PCL_TRACE(EVENTS, "PCL: Form Feed\n");
 }
 
-bool HPEjectMarkedPage(HPejectKind kind, bool tracedAsJobEnd)
+bool HPEjectMarkedPage(HPejectKind kind)
 {
     if (pageState != PAGE_MARKED)
         return false;
-    HPFormFeed(kind, tracedAsJobEnd);
+    HPFormFeed(kind);
     return true;
 }
 
@@ -99,7 +99,7 @@ bool HPEndPage()
     return false;
 }
 
-void HPReset(bool full)
+void HPReset(HPresetKind kind)
 {
     PCL_TRACE(EVENTS, "PCL: Reset\n");
     DBGassert(HPsource.macroLevel == 0);
@@ -108,13 +108,13 @@ void HPReset(bool full)
     HPMacroCancelDefine();
     HPDropOpenCharacter();
     HPDisableOverlay();
-    if (full) {
+    if (kind == RESET_FULL) {
         HPMacroDeleteAll(false);
         PDIfdeltemps();
         PDI1symsetDeleteDownloaded(false);
     }
-    HPMacroInvalidateIDs();
-    HPInvalidateFontIDs();
+    HPMacroDropAliases();
+    HPDropFontAliases();
     UDFP_Control(UDFP_DELETE_TEMPORARY, 0);
 
     options = {};
@@ -135,8 +135,8 @@ void HPEscapeE()
     if (HPsource.macroLevel)
         return;
     HPMacroCancelDefine();
-    HPEjectMarkedPage(EJECT_PLAIN, true);
-    HPReset(true);
+    HPEjectMarkedPage(EJECT_JOB_END);
+    HPReset(RESET_FULL);
 }
 
 void HPApplyEnvironment()

@@ -9,20 +9,24 @@ enum HPejectKind {
     EJECT_PLAIN,
     EJECT_FORM_FEED,  // the control code: the line termination mode may add a carriage return
     EJECT_RETURN,     // with a carriage return
+    EJECT_JOB_END,    // as EJECT_PLAIN, but traced as the end of the job
 };
 
 // Plays the overlay, ejects the page and puts the cursor on the first line. On a page that PCL XL
 // began, it only does the last.
-void HPFormFeed(HPejectKind kind = EJECT_PLAIN, bool tracedAsJobEnd = false);
+void HPFormFeed(HPejectKind kind = EJECT_PLAIN);
 
 // The same if the page has marks. True when it had.
-bool HPEjectMarkedPage(HPejectKind kind = EJECT_PLAIN, bool tracedAsJobEnd = false);
+bool HPEjectMarkedPage(HPejectKind kind = EJECT_PLAIN);
 
 // Before the size or the orientation changes: the same, and a page without marks is dropped.
 bool HPEndPage();
 
-// A `full` reset deletes temporary fonts, macros and symbol sets too.
-void HPReset(bool full);
+enum HPresetKind {
+    RESET_SETTINGS,
+    RESET_FULL,  // deletes temporary fonts, macros and symbol sets too
+};
+void HPReset(HPresetKind kind);
 
 // ESC E: ejects a marked page and resets in full. Macros can't do that.
 void HPEscapeE();

@@ -10,21 +10,18 @@ using namespace pcl5_testing;
 constexpr const char *small_paper = "^&l24A";  // A6
 const std::string next_job = job("^%-12345X@PJL ECHO next\n").bytes;
 
-// Uses everything that takes memory. font_download.cpp and the sources beside it describe the
-// records.
+// Uses everything that takes memory.
 job rich_job()
 {
-    job header{0, 26, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 21, 0, 120, 0, 200, 0, 0, 0, 0, 0, 0};
-    job character{4, 0, 14, 1, 0, 0, 0, 0, 0, 0, 0, 8, 0, 2, 0, 40, 0xff, 0x81};
-    job symbol_set{0, 18, 12, 145, 3, 1, 0, 'A', 0, 'A', 0, 0, 0, 0, 0, 0, 0, 1, 0, 'x'};
+    const bitmap_font font{.resolution = 300, .proportional = true};  // needs a derived font
     job pattern{0, 0, 1, 0, 0, 1, 0, 8, 0xf0};
     job vertical_format{0, 0, 0, 1};
 
     const std::string permanent_font = "^*c5F", permanent_set = "^*c5S",
                       permanent_pattern = "^*c5Q";
-    job downloads = named(HP_SET_FONT_ID, "font") + with_data("^)s", header) + "^*c65E" +
-                    with_data("^(s", character) + permanent_font + "^*c3217R" +
-                    with_data("^(f", symbol_set) + permanent_set + with_data("^*c", pattern) +
+    job downloads = named(HP_SET_FONT_ID, "font") + font.header() +
+                    font.character(in_pixels, 8, 2, {0xff, 0x81}) + permanent_font +
+                    download_100q('A', {0, 'x'}) + permanent_set + with_data("^*c", pattern) +
                     permanent_pattern + with_data("^&l", vertical_format);
     // A permanent macro, which is called and is the overlay, too.
     job macros = named(HP_SET_MACRO_ID, "form") + "^&f0X^*c90a90b4P^&f1x10x4x3X";

@@ -4,45 +4,6 @@ namespace {
 
 using namespace pcl5_testing;
 
-constexpr int in_pixels = 1, in_runs = 2;  // classes of downloaded characters
-
-struct bitmap_font {
-    int id = 1;
-    double pitch = 10, points = 12;
-    int weight = 0, typeface = 200, resolution = 600, orientation = 0;
-    bool proportional = false;
-    int symbolSet = 277;  // 8U
-
-    // Its "A" is a bar as long as its ID, so that the page shows which font was chosen. The layouts
-    // are those of font_download.cpp and character_download.cpp.
-    job download() const
-    {
-        int width = resolution * 1024 / pitch, height = resolution * 1024 * points / 72;
-        constexpr int size = 68, with_resolution = 20, eight_bits = 1;
-        job header = "";
-        header.bytes.resize(size);
-        auto put = [&](int offset, std::initializer_list<int> fields) {
-            std::ranges::copy(fields, header.bytes.begin() + offset);
-        };
-        put(0, {0, size, with_resolution, eight_bits});
-        put(12, {orientation, proportional, symbolSet >> 8, symbolSet});
-        put(16, {width >> 16, width >> 8, height >> 16, height >> 8});
-        put(24, {weight, typeface, typeface >> 8});
-        put(40, {width, height});
-        put(64, {resolution >> 8, resolution, resolution >> 8, resolution});
-        return job("^*c" + std::to_string(id) + "D") + with_data("^)s", header) +
-               character(in_runs, id, 1, {0, 0, id});
-    }
-
-    // It advances by 50 dots.
-    job character(int character_class, int width, int height, const job &rows) const
-    {
-        job descriptor{4, 0, 14, character_class, orientation, 0,      0, 0,
-                       0, 0, 0,  width,           0,           height, 0, 4 * 50};
-        return job("^*c65E") + with_data("^(s", descriptor + rows);
-    }
-};
-
 TEST(Pcl5Fonts, the_best_font_is_selected)
 {
     const struct {
@@ -128,10 +89,8 @@ TEST(Pcl5Fonts, opaque_characters_of_any_size_combine_their_white_too)
 
 TEST(Pcl5Fonts, a_font_is_found_by_its_name)
 {
-    job download = bitmap_font{.id = 7}.download();
-    const std::string numeric_id = job("^*c7D").bytes;
-    ASSERT_TRUE(download.bytes.starts_with(numeric_id));
-    download.bytes.replace(0, numeric_id.size(), named(HP_SET_FONT_ID, "sans").bytes);
+    const bitmap_font font{.id = 7};
+    const job download = named(HP_SET_FONT_ID, "sans") + font.header() + font.bar();
     EXPECT_EQ(ink_of(download + named(HP_SELECT_PRIMARY, "sans") + "A").dots, 7);
     EXPECT_EQ(ink_of(download + "^*c3D" + named(HP_ASSOCIATE_FONT, "sans") + "^(3XA").dots, 7);
     // The reset removes the ID, so that a resident font prints.
@@ -141,16 +100,12 @@ TEST(Pcl5Fonts, a_font_is_found_by_its_name)
 
 TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)
 {
-    // 100Q, whose value is 3217, from "A" on: "x" and "\xe9". See symbol_set_download.cpp.
-    auto set = [](int last) {
-        return job("^*c3217R") + with_data("^(f", {0, 18, 12, 145, 3, 1, 0, 'A', 0,   last, 0,
-                                                   0, 0,  0,  0,   0, 0, 1, 0,   'x', 0,    0xe9});
-    };
+    auto set = [](char last) { return download_100q(last, {0, 'x', 0, 0xe9}); };
     expect_same_pages({
         {"in use", set('B') + "^(100QAB", "^(0Nx\xe9"},
         {"deleted", set('B') + "^(100QA^*c2SB", "xB"},
         {"beside a font that is bound to a set of that name",
-         bitmap_font{.symbolSet = 3217}.download() + set('B') + "^(100Q^(s200TA", "^(0Nx"},
+         bitmap_font{.symbolSet = set_100q}.download() + set('B') + "^(100Q^(s200TA", "^(0Nx"},
         {"wrong length", set('C') + "^(100QAB", "AB"},
     });
 }

@@ -53,7 +53,7 @@ void HPDoBarP(const HPcommand &command)
         return HPTestPage(command.value);
     HPEjectMarkedPage();
     PDIfontList();
-    HPReset(false);
+    HPReset(RESET_SETTINGS);
 }
 
 void set_font_smoothing(const HPcommand &command)

@@ -1,4 +1,4 @@
-// job_commands.h: commands that concern the job as a whole.
+// job_commands.h: the commands of two characters: ESC E, 9, =, Y and z.
 #pragma once
 
 // Executes the command that consists of ESC and this character. Unknown ones do nothing.

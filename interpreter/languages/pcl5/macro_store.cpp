@@ -167,7 +167,7 @@ void HPMacroDropID(const HPID &id)
     drop_alias(find(id, true));
 }
 
-void HPMacroInvalidateIDs()
+void HPMacroDropAliases()
 {
     for (HPmacro *macro = store.list; macro; macro = macro->next)
         drop_alias(macro);

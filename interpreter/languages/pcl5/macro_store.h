@@ -41,4 +41,4 @@ void HPMacroSetPermanent(const HPID &id, bool permanent);
 // Makes the ID an alias of the macro with that name, which is loaded if necessary.
 void HPMacroAssociate(const HPID &id, std::string_view name);
 void HPMacroDropID(const HPID &id);
-void HPMacroInvalidateIDs();  // removes all aliases
+void HPMacroDropAliases();

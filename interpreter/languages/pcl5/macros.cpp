@@ -89,6 +89,7 @@ private:
 
     void restore_records()
     {
+        // The cursor stack outlives the macro, and a call's colour components do too.
         if (mode == MACRO_CALL)
             saved_options.colorComponents = options.colorComponents;
         saved_parse.cursorStack = parse.cursorStack;

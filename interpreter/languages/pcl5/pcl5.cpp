@@ -67,14 +67,14 @@ bool PCL5InitJob()
         return false;
     }
     HPClearFailure();
-    HPReset(false);
+    HPReset(RESET_SETTINGS);
     return true;
 }
 
 // Temporary fonts, macros and patterns end with the job.
 void PCL5DeinitJob()
 {
-    HPReset(true);
+    HPReset(RESET_FULL);
     HPEndGL2();
 }
 
@@ -94,7 +94,7 @@ int finish(int end)
     if (cancelled || failed)
         PCL_TRACE(CYCLE, "\tOutput the current page...\n ");
     if (end != NODE_EOJ_ABORTED || cancelled || failed)
-        HPEjectMarkedPage(EJECT_PLAIN, true);
+        HPEjectMarkedPage(EJECT_JOB_END);
     if (end == NODE_EOJ_NORMAL && !cancelled)
         return end;
 

@@ -28,8 +28,7 @@ void drop_alias(FONT *font)
 {
     if (!font || !font->originalStringID)
         return;
-    font->FontID.idType = INVALID_ID;
-    font->FontID.name = {.numericID = 0};
+    font->FontID = {.idType = INVALID_ID, .name = {.numericID = 0}};
 }
 
 // A request must not keep the ID of a deleted font, which the next new font may get.
@@ -234,13 +233,13 @@ bool HPAssignFontID(int fontIndex)
     FONT *font = PDIfontPtr(fontIndex);
     if (!font)
         return false;
-    font->FontID.idType = NUMERICID;
-    font->FontID.name = {.numericID = options.fontID.number};
-    font->originalStringID = nullptr;
-    if (options.fontID.idType == NUMERICID)
+    if (options.fontID.idType == NUMERICID) {
+        font->FontID = {.idType = NUMERICID, .name = {.numericID = options.fontID.number}};
+        font->originalStringID = nullptr;
         return true;
+    }
+    font->FontID = {.idType = INVALID_ID, .name = {.numericID = 0}};
     font->originalStringID = PDIfcopyText(options.fontID.text());
-    drop_alias(font);
     if (font->originalStringID)
         return true;
     PDIfdelete(fontIndex);
@@ -248,7 +247,7 @@ bool HPAssignFontID(int fontIndex)
     return false;
 }
 
-void HPInvalidateFontIDs()
+void HPDropFontAliases()
 {
     for (FONT *font : PDIfonts{PDIfirstSoftID()})
         drop_alias(font);

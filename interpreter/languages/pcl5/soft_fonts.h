@@ -34,4 +34,4 @@ std::uint16_t HPNumericFontID();
 // font is deleted again then.
 bool HPAssignFontID(int fontIndex);
 
-void HPInvalidateFontIDs();  // removes the aliases of all named fonts
+void HPDropFontAliases();  // of all named fonts

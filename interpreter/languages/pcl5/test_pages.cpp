@@ -239,7 +239,7 @@ void print_page(int number, page_writer write)
 {
     PCL_TRACE(DOWNLOADS, "HPTestPage: printing test page # %d\n", number);
     HPEjectMarkedPage();
-    HPReset(true);
+    HPReset(RESET_FULL);
     PDIpaperRecord paper = PDIgetPaperInfo(OMGetDefaultEnum(OMPAPERSIZE, OMPRINTER), {300, 300});
     if (paper.envelope && number != short_test_page) {
         DBGwarn(DBGPCL, "HPTestPage: unable to print test page # %d on paper size %d\n", number,

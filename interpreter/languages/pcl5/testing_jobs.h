@@ -61,6 +61,58 @@ inline job named(HPstringOperation operation, const job &name)
     return with_data("^&n", job{operation} + name);
 }
 
+constexpr int in_pixels = 1, in_runs = 2;  // classes of downloaded characters
+
+// The layouts are those of font_download.cpp and character_download.cpp.
+struct bitmap_font {
+    int id = 1;
+    double pitch = 10, points = 12;
+    int weight = 0, typeface = 200, resolution = 600, orientation = 0;
+    bool proportional = false;
+    int symbolSet = 277;  // 8U
+
+    job download() const { return job("^*c" + std::to_string(id) + "D") + header() + bar(); }
+
+    // Makes the font, under the ID that was set last.
+    job header() const
+    {
+        int width = resolution * 1024 / pitch, height = resolution * 1024 * points / 72;
+        constexpr int size = 68, with_resolution = 20, eight_bits = 1;
+        job header = "";
+        header.bytes.resize(size);
+        auto put = [&](int offset, std::initializer_list<int> fields) {
+            std::ranges::copy(fields, header.bytes.begin() + offset);
+        };
+        put(0, {0, size, with_resolution, eight_bits});
+        put(12, {orientation, proportional, symbolSet >> 8, symbolSet});
+        put(16, {width >> 16, width >> 8, height >> 16, height >> 8});
+        put(24, {weight, typeface, typeface >> 8});
+        put(40, {width, height});
+        put(64, {resolution >> 8, resolution, resolution >> 8, resolution});
+        return with_data("^)s", header);
+    }
+
+    // An "A" that is as long as the font's ID, so that the page shows which font was chosen.
+    job bar() const { return character(in_runs, id, 1, {0, 0, id}); }
+
+    // An "A" that advances by 50 dots.
+    job character(int character_class, int width, int height, const job &rows) const
+    {
+        job descriptor{4, 0, 14, character_class, orientation, 0,      0, 0,
+                       0, 0, 0,  width,           0,           height, 0, 4 * 50};
+        return job("^*c65E") + with_data("^(s", descriptor + rows);
+    }
+};
+
+// Makes the symbol set 100Q, which has the codes from "A" to `last`. The characters are two bytes
+// of Unicode each. The layout is that of symbol_set_download.cpp.
+constexpr int set_100q = 3217;
+inline job download_100q(char last, const job &characters)
+{
+    const job header{0, 18, set_100q >> 8, set_100q, 3, 1, 0, 'A', 0, last, 0, 0, 0, 0, 0, 0, 0, 1};
+    return job("^*c" + std::to_string(set_100q) + "R") + with_data("^(f", header + characters);
+}
+
 // A whole job on Letter paper. `pjl` is further lines for its start.
 inline job framed(const job &body, const std::string &pjl = "")
 {

@@ -37,7 +37,7 @@ void HPBackspace()
     HPEnsureCurrentFont();
     int advance = last_advance();
     parse.backspacePending = true;
-    HPtextMove move;
+    HPcursorSnap snap;
     HPSetX(std::max(std::min(HPGetX(), printer.rightLimit_piu) - advance, printer.leftMargin_piu));
 }
 
@@ -55,7 +55,7 @@ void HPHorizontalTab()
         std::min<std::int64_t>(printer.leftMargin_piu + hmi * tabs * columns_per_tab, limit);
     if (options.underline && target > x)
         return HPUnderlineGap(target - x);
-    HPtextMove move;
+    HPcursorSnap snap;
     HPSetX(target);
 }
 

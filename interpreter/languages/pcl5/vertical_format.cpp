@@ -14,14 +14,22 @@ namespace {
 
 constexpr int channels = 16;
 
-// What the lines depend on. A new record holds the present settings.
+// What the lines depend on.
 struct page_layout {
-    int top = printer.topMargin_piu, length = printer.pageLength_piu;
-    int bottom = printer.textBottom_piu;
-    int vmi = printer.vmi_piu, unit = printer.unitY_piu, direction = printer.printDir;
+    int top, length, bottom, vmi, unit, direction;
 
     bool operator==(const page_layout &) const = default;
 };
+
+page_layout present_layout()
+{
+    return {.top = printer.topMargin_piu,
+            .length = printer.pageLength_piu,
+            .bottom = printer.textBottom_piu,
+            .vmi = printer.vmi_piu,
+            .unit = printer.unitY_piu,
+            .direction = printer.printDir};
+}
 
 struct {
     HPdataBlock masks;
@@ -92,7 +100,7 @@ void HPVerticalTab(const HPcommand &command)
         return;
     }
     HPTouchPage();
-    if (loaded.layout != page_layout{})
+    if (loaded.layout != present_layout())
         HPFreeVFCTable();
     HPCarriageReturn();
 
@@ -110,7 +118,7 @@ void HPVerticalTab(const HPcommand &command)
 void load_table(const HPcommand &command)
 {
     if (command.value > 0 && command.value % 2 == 0)
-        loaded = {.masks = HPDataCollect(), .layout = {}};
+        loaded = {.masks = HPDataCollect(), .layout = present_layout()};
 }
 
 constexpr HPcommandEntry commands[] = {

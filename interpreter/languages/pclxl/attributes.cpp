@@ -6,6 +6,7 @@
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/operators.h"
 #include "interpreter/languages/pclxl/reader.h"
+#include "interpreter/languages/pclxl/trace.h"
 #include "interpreter/runtime/debug/dbg.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // attributes.h: the values that stand before an operator, and how the operator takes them.
 //
-//     attribute = data type tag, value, 0xf8 and an id byte (or 0xf9 and two)
+//     attribute = data type tag, value, XL_SHORT_ID and an id byte (or XL_LONG_ID and two)
 //     value     = a number, an x y pair, a box of four, or a tagged count and so many elements
 //
 // The main loop has refused the attributes that the operator doesn't know (operators.cpp), and

@@ -11,6 +11,7 @@
 #include "interpreter/languages/pclxl/graphics_state.h"
 #include "interpreter/languages/pclxl/patterns.h"
 #include "interpreter/languages/pclxl/state_operators.h"
+#include "interpreter/languages/pclxl/trace.h"
 
 namespace {
 

@@ -10,7 +10,8 @@
 
 #include "interpreter/graphics/device/result.h"
 
-// The numbers are places in the table of names, where 16, 25 and 32 are empty.
+// The numbers are places in the table of names, where 16, 25 and 32 are empty. XLfontResult
+// (xl_fonts.h) repeats some.
 enum class XLerror : std::int8_t {
     NoProblem = -1,
 
@@ -126,10 +127,3 @@ inline bool XLcheck(bool condition, XLerror code)
 bool XLcheckDevice(PDIresult result);
 
 const char *XLerrorName(XLerror code);
-
-// Bits of the trace mask of DBGPCLXL. The device interface traces its patterns with 0x4, and its
-// dither tables with 0x100 too.
-constexpr std::uint32_t XL_TRACE_PARSER = 0x2;
-constexpr std::uint32_t XL_TRACE_SCAN_LINES = 0x8;
-constexpr std::uint32_t XL_TRACE_STATE = 0x40;
-constexpr std::uint32_t XL_TRACE_REPLIES = 0x100;

@@ -174,7 +174,8 @@ constexpr struct {
     {0xd3, "sint16_xy"}, {0xd4, "sint32_xy"}, {0xd5, "real32_xy"},
     {0xe0, "ubyte_box"}, {0xe1, "uint16_box"}, {0xe2, "uint32_box"},
     {0xe3, "sint16_box"}, {0xe4, "sint32_box"}, {0xe5, "real32_box"},
-    {0xf8, "attr_ubyte"}, {0xf9, "attr_uint16"}, {0xfa, "dataLength"}, {0xfb, "dataLengthByte"},
+    {XL_SHORT_ID, "attr_ubyte"}, {XL_LONG_ID, "attr_uint16"},
+    {XL_LONG_LENGTH, "dataLength"}, {XL_SHORT_LENGTH, "dataLengthByte"},
 };
 // clang-format on
 

@@ -21,6 +21,7 @@
 #include "interpreter/languages/pclxl/reports.h"
 #include "interpreter/languages/pclxl/session.h"
 #include "interpreter/languages/pclxl/streams.h"
+#include "interpreter/languages/pclxl/trace.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/events.h"
 

@@ -11,6 +11,7 @@
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/parser.h"
 #include "interpreter/languages/pclxl/patterns.h"
+#include "interpreter/languages/pclxl/trace.h"
 #include "interpreter/runtime/bios/switches.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/pipeline.h"
@@ -100,7 +101,6 @@ void XLprintHelp()
 
 int installPCLXL()
 {
-    // The last four arguments (two flags, the stack's size and the priority) are only recorded.
     STnodeType *type = nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1,
                                       stack_size, NODE_LANGUAGE_PRIORITY);
     if (!type)

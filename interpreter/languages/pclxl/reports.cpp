@@ -13,6 +13,7 @@
 #include "interpreter/languages/pclxl/operators.h"
 #include "interpreter/languages/pclxl/page.h"
 #include "interpreter/languages/pclxl/session.h"
+#include "interpreter/languages/pclxl/trace.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/nodes/node_io.h"
 #include "interpreter/runtime/time/timer.h"

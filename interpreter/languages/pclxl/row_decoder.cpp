@@ -101,7 +101,7 @@ XLrowBlock XLgetRowBlock(int nextLine, int height)
                          ? XLgetAttrUbyte(PadBytesMultiple, highest_multiple)
                          : highest_multiple};
     if (XLhasAttr(BlockByteLength))
-        XLgetAttrUint32(BlockByteLength);  // the length before the data counts
+        XLgetAttrUint32(BlockByteLength);  // checks the type; the length before the data counts
     XLcheck(first == nextLine && first + block.count <= height, XLerror::IllegalAttributeValue);
     return block;
 }

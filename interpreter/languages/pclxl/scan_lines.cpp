@@ -13,6 +13,7 @@
 #include "interpreter/languages/pclxl/graphics_state.h"
 #include "interpreter/languages/pclxl/paths.h"
 #include "interpreter/languages/pclxl/reader.h"
+#include "interpreter/languages/pclxl/trace.h"
 
 namespace {
 

@@ -51,10 +51,21 @@ text_run get_text()
     return text;
 }
 
+// XLfontResult repeats numbers of XLerror. An error that is inserted moves those behind it, up to
+// the next one with a number of its own: so the last result of each such group is compared.
+constexpr XLerror error_of(XLfontResult result)
+{
+    return static_cast<XLerror>(result);
+}
+static_assert(error_of(XLfontResult::WingdingsSubstituted) == XLerror::WingdingsSubstituted);
+static_assert(error_of(XLfontResult::InsufficientMemory) == XLerror::InsufficientMemory);
+static_assert(error_of(XLfontResult::InternalError) == XLerror::FontInternalError);
+static_assert(error_of(XLfontResult::TooManyCharacters) == XLerror::IllegalPageRotation);
+
 // Reports what the font store says. True to go on.
 bool check_font(XLfontResult result)
 {
-    XLreportError(static_cast<XLerror>(result));
+    XLreportError(error_of(result));
     return !XLfailed();
 }
 
@@ -138,7 +149,7 @@ void XLreportFont(XLfontResult result, XLFontName name, std::optional<int> numbe
             add("%c", in.u8());
     if (number)
         add(name.twoByte ? ": %d" : " : %d", *number);
-    XLreportError(static_cast<XLerror>(result), detail);
+    XLreportError(error_of(result), detail);
 }
 
 void doSetFont()

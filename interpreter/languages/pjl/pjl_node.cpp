@@ -25,9 +25,15 @@ namespace {
 constexpr int job_timeout_factor = 10;
 constexpr std::int32_t shortest_job_timeout = 300000;  // ms
 
-bool is_blank(char c)
+bool is_space_or_line_end(char c)
 {
-    return c == '\r' || c == '\n' || c == ' ' || c == '\0';
+    return c == '\r' || c == '\n' || c == ' ';
+}
+
+// What may stand between two languages.
+bool is_filler(char c)
+{
+    return is_space_or_line_end(c) || c == '\0';
 }
 
 // The result of a step that ends without an event, so that the job goes on.
@@ -57,7 +63,7 @@ void consume(STnode *node, int count)
     inputConsume(node, NODE_CONSUME_RESET);
 }
 
-// Between the languages: UELs and blanks, which may be spread over any number of reads.
+// Between the languages: UELs and fillers, which may be spread over any number of reads.
 class skipper {
 public:
     explicit skipper(STnode *node) : node(node) {}
@@ -76,13 +82,13 @@ public:
                     continue;
                 if (next != step::uel)
                     return end(next);
-                skip(blanks + static_cast<int>(UEL.size()));
+                skip(fillers + static_cast<int>(UEL.size()));
                 if (!PJLinputChannel(node)->inJob)
                     PJLstartEnvironment(node);
                 break;
             }
-            if (!matched && blanks)
-                skip(blanks);
+            if (!matched && fillers)
+                skip(fillers);
         }
     }
 
@@ -92,8 +98,8 @@ private:
     step follow(char c)
     {
         if (!matched) {
-            if (is_blank(c)) {
-                ++blanks;
+            if (is_filler(c)) {
+                ++fillers;
                 return step::more;
             }
             wanted = c == PJLmarker[0] ? PJLmarker : UEL;
@@ -109,19 +115,19 @@ private:
     {
         consume(node, count);
         has_skipped = true;
-        blanks = 0;
+        fillers = 0;
         matched = 0;
     }
 
     int end(step last)
     {
-        consume(node, last == step::line ? blanks : 0);
+        consume(node, last == step::line ? fillers : 0);
         return last == step::line || has_skipped ? no_event : int{NODE_EOJ_NORMAL};
     }
 
     STnode *node;
     bool has_skipped = false;
-    int blanks = 0;
+    int fillers = 0;
     std::string_view wanted;
     std::size_t matched = 0;
 };
@@ -284,7 +290,8 @@ int PJLSniff(const char *data, int length, const char **next)
 {
     const char *end = data + length, *at = data;
     while (end - at >= static_cast<int>(UEL.size())) {
-        if (*at == '\r' || *at == '\n' || *at == ' ') {
+        // Data that begins with a NUL is left to the other languages.
+        if (is_space_or_line_end(*at)) {
             ++at;
             continue;
         }
@@ -310,7 +317,6 @@ int PJLSniff(const char *data, int length, const char **next)
 int PJLInstall()
 {
     PJLstatusPrologue();
-    // The two type flags have no effect.
     STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1,
                                           NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
     if (int error = pipelineInstall(nodeType))

@@ -55,13 +55,9 @@ void submit(IOchannel *channel, char *block, const char *text)
         if (owned)
             bitfieldFree(owned);
     };
-    if (!channelOutputSubmit(channel, text, static_cast<int>(std::strlen(text)), release, block))
-        return;
-    // The host doesn't read its answers, or memory is short: neither may stop the interpreter.
-    BIOSprintf("PJL: answer lost on %s\n", channel->name);
-    // An empty queue hasn't taken the block over, so nobody else will free it.
-    if (block && !channel->outputQueue)
-        bitfieldFree(block);
+    // The host may not read its answers, or memory be short: neither may stop the interpreter.
+    if (channelOutputSubmit(channel, text, static_cast<int>(std::strlen(text)), release, block))
+        BIOSprintf("PJL: answer lost on %s\n", channel->name);
 }
 
 // Sends a copy of the text, or `no_memory` when there is no room for the copy.

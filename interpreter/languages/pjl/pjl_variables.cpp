@@ -142,6 +142,7 @@ int PJLGetDefault(std::span<PJLtoken> parameters, int personality, const PJLvari
                   PJLvalue &value)
 {
     int code = get(parameters, personality, PJLlevel::defaults, variable, value);
+    // Asking for the password's default also takes back the permission that JOB PASSWORD gave.
     if (variable && variable->accessor == &PJLpassword)
         PJLlockDefaults();
     return code;

@@ -138,7 +138,6 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 
 int flusherInstall()
 {
-    // The two type flags have no effect.
     return pipelineInstall(nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0,
                                           NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY));
 }

@@ -13,11 +13,10 @@
 #include "interpreter/runtime/nodes/node_io.h"
 #include "interpreter/runtime/nodes/pipeline.h"
 #include "interpreter/runtime/nodes/state_manager.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr std::uint32_t trace_jobs = 0x40;  // in the trace mask of DBGJOBS
 
 constexpr std::uint16_t priority = 29;
 
@@ -224,7 +223,8 @@ int sniff_job(STnode *node, STjob *job)
     int result = nodeEndOfJob(snifferOnline(node, job, &context));
     DBGprint(DBGSNIFFER, SNIFFER_TRACE_EVENTS, "sniffer: snifferProcess: %s\n",
              STeventName(result));
-    DBGprint(DBGJOBS, trace_jobs, "sniffer: %s, input channel %s\n", context.result, input->name);
+    DBGprint(DBGJOBS, JOB_TRACE_LIFE, "sniffer: %s, input channel %s\n", context.result,
+             input->name);
     STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
     if (!next) {
         stReportOutOfMemory(node, job);
@@ -269,7 +269,6 @@ const char *snifferResultName(int result)
 int installsniffer()
 {
     last = {};
-    // The two type flags have no effect.
     return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0,
                                           NODE_USUAL_STACK_SIZE, priority));
 }

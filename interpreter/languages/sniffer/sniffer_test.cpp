@@ -100,7 +100,6 @@ TEST_F(Sniffer, waits_for_the_bytes_that_a_language_needs)
     piece_size = 1;
     run("123456A.");
     EXPECT_EQ(taken, "A:123456A");
-    piece_size = 4096;
 }
 
 TEST_F(Sniffer, drops_jobs_for_a_personality_that_is_not_installed)
@@ -159,7 +158,6 @@ TEST_P(Flusher, ends_behind_the_mark)
         run("F" + GetParam().data);
         EXPECT_EQ(left, GetParam().left) << "in pieces of " << size;
     }
-    piece_size = 4096;
 }
 
 const std::string tail = "0123456789";

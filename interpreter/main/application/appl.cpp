@@ -257,7 +257,6 @@ int ApplStart(STnode *node)
 
 int installAppl()
 {
-    // The two type flags have no effect.
     STnodeType *nodeType = nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff, 1, 0,
                                           NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
     if (!nodeType)

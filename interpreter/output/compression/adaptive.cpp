@@ -223,6 +223,7 @@ void cmprstats_adap(command_statistics &counts, const command &next, std::size_t
     counts = {};
 }
 
+// Writes the plane's commands.
 void univsquash_adap(adaptive_area &area, const DLsurfaceData &plane, plane_output &output)
 {
     std::fill(std::begin(area.commands), std::end(area.commands), 0);

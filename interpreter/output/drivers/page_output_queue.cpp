@@ -1,6 +1,6 @@
 // Hands every page to the host as its bands are rendered. One page is in flight at a time.
 #include <cstdio>
-#include <iterator>
+#include <span>
 
 #include "interpreter/host/host.h"
 #include "interpreter/output/drivers/odhdw.h"
@@ -34,63 +34,59 @@ struct {
     ODpageDone page;
 } driver;
 
-// The host's codes of a range of option values, the lowest value first.
-struct code_table {
-    int first;
-    int count;
-    const std::uint8_t *codes;
-    const char *unknown;
+struct option_code {
+    int value;  // of the option
+    std::uint8_t code;
 };
 
-constexpr std::uint8_t media_codes[] = {6, 5, 4, 3, 2, 1, 0};  // LABELS to PLAIN
-constexpr std::uint8_t density_codes[] = {4, 3, 2, 1, 0};      // LEVEL4 to LEVEL0
-constexpr std::uint8_t lock_codes[] = {1, 0};                  // LOCKED, UNLOCKED
-constexpr std::uint8_t paper_codes[] = {
-    226,  // A5L
-    222,  // B6
-    221,  // ZL
-    215,  // BIG32K
-    216,  // S32K
-    101,  // PCL5CUSTOM
-    213,  // SIXTEENK195X270
-    214,  // SIXTEENK184X260
-    218,  // OFICIO
-    217,  // FOLIO
-    219,  // STATEMENT
-    14,   // JPOST
-    227,  // CUSTOM
-    11,   // JISB5
-    220,  // C6
-    8,    // C5
-    9,    // DL
-    7,    // MONARCH
-    6,    // COM10
-    1,    // LEGAL
-    0,    // LETTER
-    3,    // EXECUTIVE
-    12,   // B5
-    2,    // A4
-    17,   // A6
-    16,   // A5
-    0,    // MONSTER
+constexpr option_code media_codes[] = {
+    {OMpaperType::LABELS, 6},       {OMpaperType::PREPRINTED, 5}, {OMpaperType::CARDSTOCK, 4},
+    {OMpaperType::TRANSPARENCY, 3}, {OMpaperType::ENVELOPE, 2},   {OMpaperType::TOUGH, 1},
+    {OMpaperType::PLAIN, 0},
+};
+constexpr option_code density_codes[] = {
+    {OMdensity::LEVEL4, 4}, {OMdensity::LEVEL3, 3}, {OMdensity::LEVEL2, 2},
+    {OMdensity::LEVEL1, 1}, {OMdensity::LEVEL0, 0},
+};
+constexpr option_code lock_codes[] = {{OMtrayLock::LOCKED, 1}, {OMtrayLock::UNLOCKED, 0}};
+constexpr option_code paper_codes[] = {
+    {OMpaper::A5L, 226},
+    {OMpaper::B6, 222},
+    {OMpaper::ZL, 221},
+    {OMpaper::BIG32K, 215},
+    {OMpaper::S32K, 216},
+    {OMpaper::PCL5CUSTOM, 101},
+    {OMpaper::SIXTEENK195X270, 213},
+    {OMpaper::SIXTEENK184X260, 214},
+    {OMpaper::OFICIO, 218},
+    {OMpaper::FOLIO, 217},
+    {OMpaper::STATEMENT, 219},
+    {OMpaper::JPOST, 14},
+    {OMpaper::CUSTOM, 227},
+    {OMpaper::JISB5, 11},
+    {OMpaper::C6, 220},
+    {OMpaper::C5, 8},
+    {OMpaper::DL, 9},
+    {OMpaper::MONARCH, 7},
+    {OMpaper::COM10, 6},
+    {OMpaper::LEGAL, 1},
+    {OMpaper::LETTER, 0},
+    {OMpaper::EXECUTIVE, 3},
+    {OMpaper::B5, 12},
+    {OMpaper::A4, 2},
+    {OMpaper::A6, 17},
+    {OMpaper::A5, 16},
+    {OMpaper::MONSTER, 0},
 };
 
-constexpr code_table media = {OMpaperType::LABELS, std::size(media_codes), media_codes,
-                              "Unknown media code %d\n"};
-constexpr code_table papers = {OMpaper::A5L, std::size(paper_codes), paper_codes,
-                               "Unknown paper code %d\n"};
-constexpr code_table densities = {OMdensity::LEVEL4, std::size(density_codes), density_codes,
-                                  "Unknown desnity code %d\n"};
-constexpr code_table tray_locks = {OMtrayLock::LOCKED, std::size(lock_codes), lock_codes,
-                                   "Unknown INTRAY code %d\n"};
-
-// A value that the host has no code for prints as 0: plain paper, letter, lightest, unlocked.
-int host_code(const code_table &table, int value)
+// The host's code for an option's value. One that it has no code for is reported and becomes 0:
+// plain paper, letter, lightest, unlocked.
+int host_code(std::span<const option_code> codes, int value, const char *report)
 {
-    int index = value - table.first;
-    if (index >= 0 && index < table.count)
-        return table.codes[index];
-    BIOSprintf(table.unknown, value);
+    for (const option_code &each : codes)
+        if (each.value == value)
+            return each.code;
+    BIOSprintf(report, value);
     return 0;
 }
 
@@ -104,6 +100,7 @@ PageOutputSide side_of(const PDIpageInfo &etc)
 PageOutputDescription describe(const physQueue &page)
 {
     const PDIpageInfo &etc = page.etc;
+    constexpr char unknown_lock[] = "Unknown INTRAY code %d\n";
     int bits = COLORFORMAT_BPC(etc.deviceColorFormat);
     PageOutputDescription description{
         .kind = page_kind,
@@ -112,15 +109,15 @@ PageOutputDescription describe(const physQueue &page)
         .pixelsPerLine = DLrowBytes(etc.pageWidth, bits) * 8 / bits,
         .xResolution = etc.resolution.x,
         .yResolution = etc.resolution.y,
-        .mediaType = host_code(media, etc.paperType),
-        .paperSize = host_code(papers, page.paperSize),
+        .mediaType = host_code(media_codes, etc.paperType, "Unknown media code %d\n"),
+        .paperSize = host_code(paper_codes, page.paperSize, "Unknown paper code %d\n"),
         .paperSource = page.tray,
         .colorFormat = etc.deviceColorFormat,
         .side = side_of(etc),
-        .density = host_code(densities, etc.density),
+        .density = host_code(density_codes, etc.density, "Unknown desnity code %d\n"),
         .copies = static_cast<std::uint16_t>(etc.copies),
-        .tray1Locked = host_code(tray_locks, etc.tray1Lock),
-        .tray2Locked = host_code(tray_locks, etc.tray2Lock),
+        .tray1Locked = host_code(lock_codes, etc.tray1Lock, unknown_lock),
+        .tray2Locked = host_code(lock_codes, etc.tray2Lock, unknown_lock),
         .manualFeed = etc.manualFeed,
         .jobOwner = {},
         .tonerModulus = {},

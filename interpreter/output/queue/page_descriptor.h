@@ -18,17 +18,12 @@ struct PDIpair {
 struct PDIpageInfo {
     std::int16_t tray;
     std::uint16_t paperSize;
-    std::int16_t outputBin;
     std::int16_t copies;
     std::int16_t paperType;
     std::int16_t density;
 
-    std::uint8_t blank;  // nothing was drawn
-    std::uint8_t jamRecovery;
-    std::uint8_t resolutionEnhancement;
     std::uint8_t backSide;
     std::uint8_t simplex;
-    std::uint8_t callerFlag;  // which language ends the page
 
     PDIpair printableOrigin;
     PDIpair resolution;  // dots per inch
@@ -36,10 +31,23 @@ struct PDIpageInfo {
     std::int16_t pageHeight;
     std::int16_t bandHeight;
     DLcolorFormat deviceColorFormat;
-    PMspace *space;
-    std::int32_t isPCL;  // PCL 5 or PCL XL
 
-    // More about the paper that the language selected. Nobody reads these.
+    std::int32_t tray1Lock;
+    std::int32_t tray2Lock;
+    std::int32_t manualFeed;
+    char jobOwner[256];
+    char tonerModulus[128];
+
+    // Nobody reads the rest.
+    PMspace *space;
+    std::int16_t outputBin;
+    std::uint8_t blank;  // nothing was drawn
+    std::uint8_t jamRecovery;
+    std::uint8_t resolutionEnhancement;
+    std::uint8_t callerFlag;  // which language ends the page
+    std::int32_t isPCL;       // PCL 5 or PCL XL
+
+    // More about the paper that the language selected.
     std::uint16_t paperCode;
     std::uint16_t pclPaperCode;  // of PCL 5's page size command
     std::uint8_t xlMediaCode;    // PCL XL's MediaSize
@@ -50,10 +58,4 @@ struct PDIpageInfo {
     PDIpair landscapeOffset;  // the same
     PDIpair paperPoints;      // its size in 1/72 inch
     PDIpair secondPrintableOrigin;
-
-    std::int32_t tray1Lock;
-    std::int32_t tray2Lock;
-    std::int32_t manualFeed;
-    char jobOwner[256];
-    char tonerModulus[128];
 };

@@ -105,8 +105,6 @@ void count_printed_copies()
 
 void launch(QMrenderer renderer, STjob *job)
 {
-    qman.page.copiesLaunched = qman.page.copies;
-    qman.pq.launched = 1;
     switch (ask_for_permission()) {
     case QM_OK_LAUNCH_PAGE:
         take_granted_paper();

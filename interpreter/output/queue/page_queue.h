@@ -58,7 +58,7 @@ struct physQueue {
     std::uint16_t paperSize;  // as it was granted, like the tray
     std::uint16_t tray;
     std::uint8_t moreCopies;  // the page is needed again (the page queue never says so)
-    std::uint32_t launched;   // 1 once permission is asked for; nobody reads it
+    std::uint32_t launched;   // not used
     std::uint8_t busy;        // until the renderer is done with this record
 
     // Kept by the renderer.
@@ -79,7 +79,7 @@ struct QMpage {
     void *page;            // the language's display list
     PDIpageInfo paperDesc;
     std::int16_t copies;
-    std::uint16_t copiesLaunched;  // as `copies`; nobody reads it
+    std::uint16_t copiesLaunched;  // not used
 };
 
 // `how` is QM_PRINT_THIS_ONE or QM_DISCARD_PAGE, and `instance` is the renderer's number in traces.

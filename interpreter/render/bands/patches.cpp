@@ -1,8 +1,8 @@
 // Drawing of image patches.
 //
-// Pixel i of the rectangle's d takes pixel i * s div d of a colour plane's s, along either axis. A
-// mask is sampled nearer to the middle of the rectangle's pixels. A plane's row is scaled once, and
-// only halftoned anew for each row of the band that it covers.
+// Along either axis, a DLscaler maps the pixels of the patch's rectangle onto those of a plane. A
+// mask is sampled nearer to the middle of the rectangle's pixels than a colour plane. A plane's row
+// is scaled once, and only halftoned anew for each row of the band that it covers.
 #include <algorithm>
 #include <cstdio>
 

@@ -120,9 +120,8 @@ std::uint32_t plane_checksum(DLpixelLayout layout, const DLbox &box, const DLsur
 
 std::size_t DLRenderContextSize(DLcolorFormat colorFormat, int width)
 {
-    int depth = COLORFORMAT_BPC(colorFormat);
     return sizeof(DLrenderContext) +
-           DLband::scratchBytes(DLpixelLayout(depth <= 2 ? depth : 8), width);
+           DLband::scratchBytes(DLpixelLayout(COLORFORMAT_BPC(colorFormat)), width);
 }
 
 RefPtr<DLcontext> DLRenderCreateContext(PMspace *space, const DLsurface &surface,

@@ -98,7 +98,7 @@ std::uint8_t grey_at(const void *data, std::ptrdiff_t pixel)
     }
 }
 
-// Walks the source, not the destination: each source pixel is stored several times over at the
+// Walks the source, not the destination: each source pixel s is stored several times over at the
 // place where its run begins, and the next one overwrites what was too much. That place is
 // ceil((s * dest - bias) / source). It is kept with 32 fraction bits and rounded up, which is exact
 // because the error stays below 1 / source.
@@ -108,13 +108,13 @@ void scale(DLpixelLine line, DLscaler scaler, int first, std::uint8_t *to, int c
     auto fixed = [&](std::int64_t numerator) {
         return ((numerator << 32) + scaler.source - 1) / scaler.source;
     };
-    int source = scaler.sourceOf(first);
+    int s = scaler.sourceOf(first);
     int last = scaler.sourceOf(first + count - 1);
     std::int64_t step = fixed(scaler.dest);
-    std::int64_t next = fixed((source + 1) * scaler.dest - scaler.bias + scaler.source - 1) -
+    std::int64_t next = fixed((s + 1) * scaler.dest - scaler.bias + scaler.source - 1) -
                         (std::int64_t{first} << 32);
-    std::ptrdiff_t pixel = line.first + source * line.step;
-    for (std::int64_t at = 0; source <= last; ++source, pixel += line.step, next += step) {
+    std::ptrdiff_t pixel = line.first + s * line.step;
+    for (std::int64_t at = 0; s <= last; ++s, pixel += line.step, next += step) {
         std::uint8_t grey = grey_at<depth>(line.data, pixel);
         if constexpr (has_short_runs) {
             std::uint64_t run = grey * std::uint64_t{0x0101010101010101};

@@ -59,7 +59,7 @@ bool is_worth_copying(const DLpatchSource &source)
 RefPtr<DLpatchSource> lower_copy_of(DLpatchSource &source)
 {
     bool is_shared = source.refCount > 1;
-    if (source.release != DLDelete<DLpatchSource> || (is_shared && !is_worth_copying(source)))
+    if (is_shared && !is_worth_copying(source))
         return nullptr;
     auto copy = DLConstruct<DLpatchSource>(allocate_below(&source, sizeof source));
     if (!copy)

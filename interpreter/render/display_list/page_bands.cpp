@@ -160,9 +160,9 @@ DLresult DLpageContext::handleOverflow(DLpageBand &band)
     return DL_SUCCESS;
 }
 
-// DL_COMPRESSFAIL when the result would be no smaller than the band's reclaim priority, which is
-// what it holds now.
-DLresult DLpageContext::DLPageRenderAndCompressBand(DLpageBand &band, bool lossy)
+// DL_COMPRESSFAIL when the result would be no smaller than the bytes that the band holds now.
+DLresult DLpageContext::DLPageRenderAndCompressBand(DLpageBand &band, std::uint32_t heldBytes,
+                                                    bool lossy)
 {
     DLscratchSurface scratch = scratch_for(band);
     if (DLresult result = renderToScratch(band, &DLBMBandAllocator, scratch))
@@ -174,7 +174,7 @@ DLresult DLpageContext::DLPageRenderAndCompressBand(DLpageBand &band, bool lossy
             DLwarn("DLPageRenderAndCompressBand: failure in CMPRCompressSurfaceData()\n");
         total += plane.currentSize;
     }
-    if (total >= band.reclaimPriority)
+    if (total >= heldBytes)
         return DL_COMPRESSFAIL;
     for (DLsurfaceData &plane : scratch.planes())
         if (!DLMakePlanePermanent(&plane)) {

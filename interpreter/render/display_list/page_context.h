@@ -145,7 +145,7 @@ private:
     DLresult renderRows(DLpageBand &band, const DLsurface &surface);
     DLresult adoptScratch(DLpageBand &band, DLscratchSurface &scratch);
     DLresult handleOverflow(DLpageBand &band);
-    DLresult DLPageRenderAndCompressBand(DLpageBand &band, bool lossy);
+    DLresult DLPageRenderAndCompressBand(DLpageBand &band, std::uint32_t heldBytes, bool lossy);
     DLresult DLPageCompressBand(DLpageBand &band);
 
     // page_reclaim.cpp

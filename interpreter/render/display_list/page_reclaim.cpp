@@ -5,6 +5,7 @@
 
 #include "interpreter/render/display_list/page_context.h"
 #include "interpreter/render/display_list/trace.h"
+#include "interpreter/runtime/memory/trace.h"
 
 namespace {
 
@@ -224,7 +225,9 @@ DLresult DLpageContext::reclaimBy(std::uint32_t actions)
                             DLRECLAIM_MONSTERIZE_AND_COMPRESS))
         return reclaimWalk(
             [&](DLpageBand &band) { return DLPageBandGetReclaimPriorityRenderAndCompress(band); },
-            [&](DLpageBand &band) { return DLPageRenderAndCompressBand(band, lossy); });
+            [&](DLpageBand &band) {
+                return DLPageRenderAndCompressBand(band, band.reclaimPriority, lossy);
+            });
     if (actions & DLRECLAIM_COMPRESS_BAND)
         return reclaimWalk(DLBandUncompressedBytes,
                            [&](DLpageBand &band) { return DLPageCompressBand(band); });

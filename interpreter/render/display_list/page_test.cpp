@@ -1,6 +1,7 @@
 #include "interpreter/render/display_list/requirements.h"
 #include "interpreter/render/display_list/trace.h"
 #include "interpreter/render/testing/render_fixture.h"
+#include "interpreter/runtime/memory/trace.h"
 
 namespace {
 

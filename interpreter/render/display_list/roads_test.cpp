@@ -2,6 +2,7 @@
 #include "interpreter/render/display_list/trace.h"
 #include "interpreter/render/testing/random_program.h"
 #include "interpreter/render/testing/render_fixture.h"
+#include "interpreter/runtime/memory/trace.h"
 
 namespace {
 

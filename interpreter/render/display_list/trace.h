@@ -23,9 +23,6 @@ constexpr std::uint32_t DLTRACE_FORCE_BAND_COMPRESSION = 0x20000000;
 
 constexpr std::uint32_t DLTRACE_ERRORS = 0x80000000;
 
-// In the mask of DBGMEMORY: prints what each reclaimer has given back.
-constexpr std::uint32_t MEMORY_TRACE_RECLAIMERS = 0x1;
-
 inline bool DLtracing(std::uint32_t levels)
 {
     return (DBGmask(DBGDISPLAYLIST) & levels) != 0;

@@ -72,7 +72,7 @@ struct DLScreen : RefCountObject {
     std::int16_t shift;
     std::uint8_t levels;  // see DLSCREEN_LEVELS
     const std::uint8_t *thresholds;
-    const std::uint8_t *diffTable;  // indexed by g + t
+    const std::uint8_t *diffTable;  // the table behind 255 zeros, so that g + t is its index
     std::uint8_t firstLevel;        // levels below it are white
     std::uint8_t solidLevel;        // levels from it on are full ink
 

@@ -30,7 +30,7 @@ struct DLperiod {
     std::int64_t width = 1;
     std::int64_t height = 1;
 
-    // Of a cell that moves sideways by `shift` with each repetition down the page.
+    // The period of a cell that moves sideways by `shift` with each repetition down the page.
     static DLperiod ofCell(int width, int height, int shift);
     DLperiod with(const DLperiod &other) const;
     bool isAreaBelow(std::int64_t pixels) const;

@@ -12,7 +12,8 @@ void dbgUsage();
 // the last switch that wasn't empty, or 0.
 int optRemovePrefix(int argc, char *argv[], const char *prefix);
 
-// 1 with the text behind `prefix` in the last switch that begins with it, else 0.
+// 1 with the text behind `prefix` in the last switch that begins with it, else 0. The switches
+// stay: call optRemovePrefix() afterwards.
 int optFindPrefix(int argc, char *argv[], const char **text, const char *prefix);
 
 // Whether some switch equals `text`, which stays for others to read.

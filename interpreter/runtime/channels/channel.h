@@ -132,8 +132,8 @@ std::int32_t channelOutputNonBlocking(IOchannel *channel, const void *buffer, st
 std::int32_t channelOutputBlocking(IOchannel *channel, const void *buffer, std::int32_t count);
 
 // Hands a buffer over until `completion` is called. 0 when all of it was taken at once, 1 when
-// bytes stay queued. Also 1 when memory is lacking: then the buffer isn't taken over, and
-// `completion` is never called.
+// bytes stay queued. Also 1 when memory is lacking: then nothing was sent, and `completion` has
+// been called.
 std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::int32_t count,
                                  channelCompletion completion, void *userData);
 

@@ -138,6 +138,18 @@ TEST_F(Channels, complete_submitted_output_in_order)
     EXPECT_EQ(channels[0]->outputQueue->remaining, 39);
 }
 
+TEST_F(Channels, give_a_buffer_back_when_memory_is_lacking)
+{
+    int given_back = 0;
+    auto count = [](IOchannel *, const void *, std::int32_t, void *counter) {
+        ++*static_cast<int *>(counter);
+    };
+    bitfieldFailRequests(0, 1);
+    EXPECT_EQ(channelOutputSubmit(channels[0], "answer", 6, count, &given_back), 1);
+    EXPECT_EQ(given_back, 1);
+    EXPECT_TRUE(devices[0].offered.empty());
+}
+
 TEST_F(Channels, can_seek_in_all_ways_or_none)
 {
     IOchannelOperations half = operations;

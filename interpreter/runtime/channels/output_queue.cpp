@@ -52,8 +52,11 @@ std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::in
         return channel->operations.outputSubmit(channel, buffer, count, completion, userData);
 
     IOoutput *output = bitfieldNew<IOoutput>();
-    if (!output)
+    if (!output) {
+        if (completion)
+            completion(channel, buffer, count, userData);
         return 1;
+    }
     *output = {.channel = channel,
                .next = nullptr,
                .buffer = buffer,

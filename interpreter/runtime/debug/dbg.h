@@ -77,7 +77,8 @@ constexpr std::uint32_t DBGMEM_FATAL = 0x40000000;  // a job out of memory stops
 constexpr std::uint32_t DBGMEM_STATE_EXIT = 0x80000000;  // exit after DBGMEM_STATE's report
 
 // Stops the interpreter unless `condition` holds. Only for what a fault of our own could break:
-// print data is checked, never asserted.
+// print data is checked, never asserted. The report quotes the condition as it is written, so
+// rewriting a condition changes the report.
 #define DBGassert(condition) DBGassertFor(DBG, condition)
 
 // The same with the warnings flag of another module.

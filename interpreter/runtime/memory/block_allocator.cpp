@@ -11,6 +11,7 @@
 #include "interpreter/runtime/memory/poison.h"
 #include "interpreter/runtime/memory/pool.h"
 #include "interpreter/runtime/memory/source_name.h"
+#include "interpreter/runtime/memory/trace.h"
 
 PMpool PMblocks;
 
@@ -22,13 +23,6 @@ constexpr std::size_t max_blocks = (1 << 24) - 1;  // what a header can count
 
 // With these options, free memory holds its pattern.
 constexpr std::uint32_t PM_FILL_FREE = PM_STRIPE | PM_VERIFY | PM_STRIPEFREE;
-
-// Levels of the allocator's traces, in the same mask as its options.
-constexpr std::uint32_t trace_setup = 0x100000;
-constexpr std::uint32_t trace_malloc = 0x200000;
-constexpr std::uint32_t trace_realloc = 0x400000;
-constexpr std::uint32_t trace_free = 0x800000;
-constexpr std::uint32_t trace_failure = 0x10000000;
 
 constexpr std::uint8_t FREE_PATTERN = 0x33;  // in every byte
 constexpr std::uint8_t new_pattern = 0x55;
@@ -249,7 +243,7 @@ void *resize(const PMpiece &old, std::size_t size, const char *file, int line)
 // Once in a run: who holds the memory that is missing now.
 void report_failure(std::size_t size, const char *file, int line)
 {
-    if ((DBGmask(DBGMEMORY) & trace_failure) == 0 || allocator.failure_reported)
+    if ((DBGmask(DBGMEMORY) & MEMORY_TRACE_FAILURES) == 0 || allocator.failure_reported)
         return;
     allocator.failure_reported = true;
     BIOSprintf("======\n  Allocation of %d bytes failed\n======\n", static_cast<int>(size));
@@ -278,28 +272,33 @@ void read_options()
             BIOSprintf("bitfieldProlog: %s enabled\n", name);
 }
 
+std::uint8_t *align_up(std::uint8_t *address, std::size_t alignment)
+{
+    std::size_t excess = reinterpret_cast<std::uintptr_t>(address) % alignment;
+    return excess ? address + alignment - excess : address;
+}
+
 // The map lies before the blocks, which begin at a multiple of their size.
 std::uint8_t *pool_after_map(std::uint8_t *base, std::uint32_t num_blocks)
 {
-    std::uintptr_t end = reinterpret_cast<std::uintptr_t>(base) + PMmapBytes(num_blocks);
-    return base + PMmapBytes(num_blocks) + (BLOCKSIZE - end % BLOCKSIZE) % BLOCKSIZE;
+    return align_up(base + PMmapBytes(num_blocks), BLOCKSIZE);
 }
 
 }  // namespace
 
 int bitfieldProlog(void *base, std::size_t size)
 {
-    DBGprint(DBGMEMORY, trace_setup, "bitfieldProlog: baseAddrReq %p, poolSizeReq 0x%x (%d)\n",
-             base, static_cast<unsigned>(size), static_cast<int>(size));
+    DBGprint(DBGMEMORY, MEMORY_TRACE_SETUP,
+             "bitfieldProlog: baseAddrReq %p, poolSizeReq 0x%x (%d)\n", base,
+             static_cast<unsigned>(size), static_cast<int>(size));
     read_options();
     PMblocks = {};
     if (!base) {
         DBGwarn(DBGMEMORY, "bitfieldProlog: empty pool\n");
         return 1;
     }
-    std::uint8_t *start = static_cast<std::uint8_t *>(base);
-    std::uint8_t *end = start + size;
-    start += -reinterpret_cast<std::uintptr_t>(start) % alignof(std::uint32_t);
+    std::uint8_t *end = static_cast<std::uint8_t *>(base) + size;
+    std::uint8_t *start = align_up(static_cast<std::uint8_t *>(base), alignof(std::uint32_t));
     std::uint32_t num_blocks = std::min(size / BLOCKSIZE, max_blocks);
     while (num_blocks > 0 && pool_after_map(start, num_blocks) + num_blocks * BLOCKSIZE > end)
         --num_blocks;
@@ -312,7 +311,7 @@ int bitfieldProlog(void *base, std::size_t size)
     PMblocks.free_list_base = start;
     PMblocks.pool_base = pool_after_map(start, num_blocks);
     watch_free_blocks(0, num_blocks);
-    DBGprint(DBGMEMORY, trace_setup,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_SETUP,
              "bitfieldProlog: pool is %d blocks (%d bytes) at pool_base %p\n", num_blocks,
              static_cast<int>(bitfieldPoolSize()), PMblocks.pool_base);
     return 0;
@@ -341,7 +340,7 @@ void *bitfieldMalloc(std::size_t size, const char *file, int line)
         return nullptr;
     }
     void *memory = is_made_to_fail() ? nullptr : allocate(size, file, line);
-    DBGprint(DBGMEMORY, trace_malloc, "bitfieldMalloc: %d bytes giving %p %s(%s:%d)\n",
+    DBGprint(DBGMEMORY, MEMORY_TRACE_MALLOC, "bitfieldMalloc: %d bytes giving %p %s(%s:%d)\n",
              static_cast<int>(size), memory, memory ? "" : "(FAIL) ", PMsourceName(file), line);
     if (!memory) {
         note_failure("alloc(%d) from %s:%d", static_cast<int>(size), PMsourceName(file), line);
@@ -364,7 +363,7 @@ void bitfieldFree(void *memory, const char *file, int line)
     bitfieldRelease(piece, file, line);
     watch_free_blocks(piece.first, piece.blocks);
     bitfieldVerify();
-    DBGprint(DBGMEMORY, trace_free, "bitfieldFree: %d bytes at %p (%s:%d), waste now %d\n",
+    DBGprint(DBGMEMORY, MEMORY_TRACE_FREE, "bitfieldFree: %d bytes at %p (%s:%d), waste now %d\n",
              static_cast<int>(piece.usableBytes()), memory, PMsourceName(file), line,
              static_cast<int>(PMblocks.waste));
 }
@@ -401,12 +400,12 @@ void *bitfieldRealloc(void *memory, std::size_t size, const char *file, int line
                     size - old.usableBytes());
     bitfieldVerify();
     if (resized == memory)
-        DBGprint(DBGMEMORY, trace_realloc,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_REALLOC,
                  "bitfieldRealloc: %p from %d to %d bytes at same address (%s:%d)\n", memory,
                  static_cast<int>(old.usableBytes()), static_cast<int>(size), PMsourceName(file),
                  line);
     else
-        DBGprint(DBGMEMORY, trace_realloc,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_REALLOC,
                  "bitfieldRealloc: %p from %d to %d bytes giving %p (%s:%d)\n", memory,
                  static_cast<int>(old.usableBytes()), static_cast<int>(size), resized,
                  PMsourceName(file), line);

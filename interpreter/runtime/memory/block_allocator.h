@@ -32,7 +32,7 @@ struct bitfieldStats {
 };
 
 // Takes over the pool. Returns 0, or another value when it holds no block. The options in the
-// memory module's trace mask (pool.h) are read here, once.
+// memory module's trace mask (trace.h) are read here, once.
 int bitfieldProlog(void *base, std::size_t size);
 
 // Lists what is still allocated, when asked to; every later request fails.

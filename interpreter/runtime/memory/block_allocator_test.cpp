@@ -11,6 +11,7 @@
 #include "interpreter/runtime/memory/block_map.h"
 #include "interpreter/runtime/memory/poison.h"
 #include "interpreter/runtime/memory/pool.h"
+#include "interpreter/runtime/memory/trace.h"
 
 namespace {
 

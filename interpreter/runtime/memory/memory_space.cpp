@@ -8,13 +8,12 @@
 #include "interpreter/runtime/memory/allocator_reports.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/source_name.h"
+#include "interpreter/runtime/memory/trace.h"
 
 PMspace PMGlobalSpace;
 
 namespace {
 
-constexpr std::uint32_t trace_reclaim = 0x1;
-constexpr std::uint32_t trace_start = 0x40;
 constexpr std::uint32_t system_trace_sizes = 0x20;  // in the mask of DBGSYSTEM
 
 constexpr int max_full_failures = 5;
@@ -33,7 +32,7 @@ void EndReclaim(PMspace *space)
     DBGassert(space->currentStep != 0);
     space->currentStep = 0;
     ++space->cyclesDone;
-    if (DBGmask(DBGMEMORY) & trace_reclaim) {
+    if (DBGmask(DBGMEMORY) & MEMORY_TRACE_RECLAIMERS) {
         BIOSprintf("EndReclaim: ********* End of job reclaim cycle %d *********\n"
                    "Current memory state:\n\n",
                    space->cyclesDone);
@@ -69,7 +68,7 @@ std::uint8_t RegisterReclaim(PMspace *space, PMreclaimerEntry entry)
     }
     space->reclaimers[id] = entry;
     ++space->numReclaimers;
-    DBGprint(DBGMEMORY, trace_reclaim,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
              "RegisterReclaim: %s() as PDL %d step %d (Id %d), numReclaimers now %d\n", entry.name,
              entry.pdl, entry.step, id, space->numReclaimers);
     return static_cast<std::uint8_t>(id);
@@ -106,7 +105,7 @@ void *reclaim_until(PMspace *space, int flags, const char *file, int line, Alloc
 
 int PMProlog()
 {
-    DBGprint(DBGMEMORY, trace_start, "PMProlog: starting\n");
+    DBGprint(DBGMEMORY, MEMORY_TRACE_START, "PMProlog: starting\n");
     void *base = nullptr;
     std::size_t size = 0;
     if (!BIOSMemAlloc(&base, &size)) {
@@ -128,7 +127,7 @@ void PMEpilog()
     if (std::size_t leaked = bitfieldBytesInUse())
         BIOSprintf("\aPDL leak detected!  %u bytes still in use at exit.\n\n",
                    static_cast<unsigned>(leaked));
-    DBGprint(DBGMEMORY, trace_start, "PMEpilog\n");
+    DBGprint(DBGMEMORY, MEMORY_TRACE_START, "PMEpilog\n");
     bitfieldEpilog();
 }
 
@@ -141,7 +140,8 @@ PMspace *PMSetCurrentPDL(PMspace *space, std::uint8_t pdl, void *owner)
 
 void PMStartJobAction(PMspace *space)
 {
-    DBGprint(DBGMEMORY, trace_reclaim, "PMStartJobAction: Resetting job reclaim variables\n");
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
+             "PMStartJobAction: Resetting job reclaim variables\n");
     DBGassert(space->currentStep == 0);
     space->cyclesDone = 0;
 }
@@ -184,7 +184,7 @@ void PMUnregisterReclaim(PMspace *space, std::uint8_t id)
         DBGstop();
     }
     --space->numReclaimers;
-    DBGprint(DBGMEMORY, trace_reclaim,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
              "PMUnregisterReclaim: PDL %d step %d (Id %d) %s(), numReclaimers now %d\n", entry.pdl,
              entry.step, id, entry.name, space->numReclaimers);
     entry = {};
@@ -194,19 +194,19 @@ int PMBeginReclaim(PMspace *space, const char *file, int line)
 {
     file = PMsourceName(file);
     if (PMInReclaim(space)) {
-        DBGprint(DBGMEMORY, trace_reclaim,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
                  "PMBeginReclaim(%s:%d): Already in reclaim step %d, avoiding recursive reclaim\n",
                  file, line, space->currentStep);
         return 0;
     }
     if (space->fullCycleFailures >= max_full_failures) {
-        DBGprint(DBGMEMORY, trace_reclaim,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
                  "PMBeginReclaim(%s:%d): fullCycleFailures has reached %d so reclaim avoided\n",
                  file, line, space->fullCycleFailures);
         return 0;
     }
     if (space->cyclesDone >= max_cycles) {
-        DBGprint(DBGMEMORY, trace_reclaim,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
                  "PMBeginReclaim(%s:%d) sees cycle count %d, epic fail inferred, reclaim avoided\n",
                  file, line, space->cyclesDone);
         ++space->cyclesDone;
@@ -215,7 +215,7 @@ int PMBeginReclaim(PMspace *space, const char *file, int line)
     line_up_reclaimers(space);
     space->currentStep = 1;
     space->reclaimersCalled = 0;
-    DBGprint(DBGMEMORY, trace_reclaim,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
              "PMBeginReclaim: ********* Start of job reclaim cycle %d *********\n",
              space->cyclesDone + 1);
     return 1;
@@ -223,8 +223,9 @@ int PMBeginReclaim(PMspace *space, const char *file, int line)
 
 int PMReclaimMemory(PMspace *space, int flags)
 {
-    DBGprint(DBGMEMORY, trace_reclaim, "PMReclaimMemory: ENTERED with reclaim step %d (%s)\n",
-             space->currentStep, space->currentStep == 1 ? "START" : "RESUME");
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
+             "PMReclaimMemory: ENTERED with reclaim step %d (%s)\n", space->currentStep,
+             space->currentStep == 1 ? "START" : "RESUME");
     DBGassert(space->currentStep != 0);
     while (space->reclaimersCalled < space->numCallOrder) {
         DBGassert(space->currentStep < PM_RECLAIMERS_DIM);
@@ -233,22 +234,22 @@ int PMReclaimMemory(PMspace *space, int flags)
         if (id == PM_NO_RID)
             continue;
         const PMreclaimerEntry entry = space->reclaimers[id];
-        DBGprint(DBGMEMORY, trace_reclaim, "MR Step %d (Id %d): ", step, id);
+        DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS, "MR Step %d (Id %d): ", step, id);
         ++space->reclaimersCalled;
         int found =
             entry.dataReclaimer ? entry.dataReclaimer(entry.data, flags) : entry.reclaimer(flags);
         if (found) {
-            DBGprint(DBGMEMORY, trace_reclaim,
+            DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
                      "PMReclaimMemory: LEAVING: Reclaim step %d ID %d (%s) got some memory\n", step,
                      id, entry.name);
             return 1;
         }
     }
-    DBGprint(DBGMEMORY, trace_reclaim,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
              "PMReclaimMemory: DONE: called all %d reclaimers and NO MEMORY FOUND\n",
              space->reclaimersCalled);
     ++space->fullCycleFailures;
-    DBGprint(DBGMEMORY, trace_reclaim, "PMReclaimMemory: fullCycleFailures is now %d\n",
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS, "PMReclaimMemory: fullCycleFailures is now %d\n",
              space->fullCycleFailures);
     EndReclaim(space);
     return 0;
@@ -264,7 +265,7 @@ void PMEndReclaim(PMspace *space)
                 space->cyclesDone, space->fullCycleFailures);
         return;
     }
-    DBGprint(DBGMEMORY, trace_reclaim, "PMEndReclaim: RESET fullCycleFailures (was %d)\n",
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS, "PMEndReclaim: RESET fullCycleFailures (was %d)\n",
              space->fullCycleFailures);
     space->fullCycleFailures = 0;
 }
@@ -298,7 +299,7 @@ void PMNotifyReclaim(PMspace *space, const char *file, int line)
 {
     if (space->fullCycleFailures == 0 || PMInReclaim(space))
         return;
-    DBGprint(DBGMEMORY, trace_reclaim,
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
              "PMNotifyReclaim: RESET fullCycleFailures (was %d) from %s:%d\n",
              space->fullCycleFailures, PMsourceName(file), line);
     space->fullCycleFailures = 0;

@@ -7,13 +7,6 @@
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/block_map.h"
 
-// Options in the memory module's trace mask.
-constexpr std::uint32_t PM_STRIPE = 0x40;         // new and free memory hold patterns
-constexpr std::uint32_t PM_VERIFY = 0x80;         // each call checks the pattern of all free memory
-constexpr std::uint32_t PM_CHKLEAK = 0x2000;      // list what is left at the end
-constexpr std::uint32_t PM_STRIPEFREE = 0x10000;  // only free memory holds its pattern
-constexpr std::uint32_t PM_CHKOVERRUN = 0x80000;  // a pattern follows each allocation
-
 struct PMpool {
     PMblockMap map;                          // holds no block while the pool is closed
     std::uint8_t *free_list_base = nullptr;  // the map's memory, which lies before the blocks

@@ -8,16 +8,12 @@
 #include "interpreter/runtime/events/event.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/nodes/events.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 #include "interpreter/runtime/records/list.h"
 #include "interpreter/runtime/time/timer.h"
 
 namespace {
-
-constexpr std::uint32_t trace_details = 0x8;
-constexpr std::uint32_t trace_requests = 0x10;
-constexpr std::uint32_t trace_jobs = 0x40;
-constexpr std::uint32_t trace_kept = 0x80;
 
 STjob *jobs;
 std::uint32_t next_id;
@@ -25,7 +21,7 @@ std::uint32_t next_id;
 void jobSetChannels(STjob *job, IOchannel *channel)
 {
     DBGassert(!channelValidate(channel));
-    DBGprint(DBGJOBS, trace_details, "jobSetChannels: of job: %s to %s %s %s %s\n", job->name,
+    DBGprint(DBGJOBS, JOB_TRACE_DETAILS, "jobSetChannels: of job: %s to %s %s %s %s\n", job->name,
              channel->name, channel->name, channel->name, channel->name);
     job->input = job->output = job->qa = job->debug = channel;
 }
@@ -50,7 +46,7 @@ void delete_ended_job(STjob *job)
 
 IOchannel *get_channel(const char *operation, const STjob *job, IOchannel *channel)
 {
-    DBGprint(DBGJOBS, trace_details, "%s, job: %s, channel: %s\n", operation, job->name,
+    DBGprint(DBGJOBS, JOB_TRACE_DETAILS, "%s, job: %s, channel: %s\n", operation, job->name,
              channel ? channel->name : "none");
     return channel;
 }
@@ -87,7 +83,7 @@ STjob *jobCreate(const char *name, const char *namePipeline)
     job->namePipeline = namePipeline;
     job->inputTimeout = 1000u * OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM);
     listAppend(jobs, job);
-    DBGprint(DBGJOBS, trace_jobs, "jobCreate: %p, %s %s [%u]\n", static_cast<void *>(job), name,
+    DBGprint(DBGJOBS, JOB_TRACE_LIFE, "jobCreate: %p, %s %s [%u]\n", static_cast<void *>(job), name,
              namePipeline, job->id);
     return job;
 }
@@ -112,7 +108,7 @@ void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IO
     if (!driver)
         driver = ODGetDriver();
     DBGassert(!ODValidateDriver(driver));
-    DBGprint(DBGJOBS, trace_requests, "jobAssignRequest: %s %s [%u]\n", name, namePipeline,
+    DBGprint(DBGJOBS, JOB_TRACE_REQUESTS, "jobAssignRequest: %s %s [%u]\n", name, namePipeline,
              job->id);
     job->name = name;
     job->namePipeline = namePipeline;
@@ -127,7 +123,7 @@ void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IO
 int jobRequest(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, trace_jobs, "jobRequest: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
+    DBGprint(DBGJOBS, JOB_TRACE_LIFE, "jobRequest: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
              job->name, job->namePipeline, job->id, jobStatusName(job->status));
     if (job->status != JOB_CREATED && job->status != JOB_REQUESTED) {
         DBGwarn(DBGJOBS, "jobRequest: %p, %s %s [%u] bad status {%s}\n", static_cast<void *>(job),
@@ -141,7 +137,7 @@ int jobRequest(STjob *job)
 int jobRun(STjob *job, STpipeline *pipeline)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, trace_jobs, "jobRun: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
+    DBGprint(DBGJOBS, JOB_TRACE_LIFE, "jobRun: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
              job->name, job->namePipeline, job->id, jobStatusName(job->status));
     if (job->status != JOB_REQUESTED)
         return 1;
@@ -165,8 +161,9 @@ void jobEndRunning(STjob *job, int reason)
         jobSetEndTime(job);
         job->status = JOB_ENDED;
     }
-    DBGprint(DBGJOBS, trace_jobs, "jobEndRunning: %p, %s %s {%s}, %s\n", static_cast<void *>(job),
-             job->name, job->namePipeline, jobStatusName(job->status), STeventName(reason));
+    DBGprint(DBGJOBS, JOB_TRACE_LIFE, "jobEndRunning: %p, %s %s {%s}, %s\n",
+             static_cast<void *>(job), job->name, job->namePipeline, jobStatusName(job->status),
+             STeventName(reason));
     if (job->status == JOB_ENDED)
         delete_ended_job(job);
 }
@@ -174,11 +171,11 @@ void jobEndRunning(STjob *job, int reason)
 void jobEndPrinting(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, trace_details, "jobEndPrinting: %s %s {%s}\n", job->name, job->namePipeline,
-             jobStatusName(job->status));
+    DBGprint(DBGJOBS, JOB_TRACE_DETAILS, "jobEndPrinting: %s %s {%s}\n", job->name,
+             job->namePipeline, jobStatusName(job->status));
     if (job->status != JOB_PRINTING)
         return;
-    DBGprint(DBGJOBS, trace_details, "jobEndPrinting: %p, %s %s {%s} to {%s}\n",
+    DBGprint(DBGJOBS, JOB_TRACE_DETAILS, "jobEndPrinting: %p, %s %s {%s} to {%s}\n",
              static_cast<void *>(job), job->name, job->namePipeline, jobStatusName(job->status),
              jobStatusName(JOB_ENDED));
     jobSetEndTime(job);
@@ -190,12 +187,12 @@ int jobDelete(STjob *job)
 {
     DBGassert(!jobValidate(job));
     if (job->permanent) {
-        DBGprint(DBGJOBS, trace_kept, "jobDelete: %p, permanent not deleted: %s %s [%u]\n",
+        DBGprint(DBGJOBS, JOB_TRACE_KEPT, "jobDelete: %p, permanent not deleted: %s %s [%u]\n",
                  static_cast<void *>(job), job->name, job->namePipeline, job->id);
         job->status = JOB_CREATED;
         return 0;
     }
-    DBGprint(DBGJOBS, trace_jobs, "jobDelete: %p, %s %s [%u]\n", static_cast<void *>(job),
+    DBGprint(DBGJOBS, JOB_TRACE_LIFE, "jobDelete: %p, %s %s [%u]\n", static_cast<void *>(job),
              job->name, job->namePipeline, job->id);
     bool job_found = listRemove(jobs, job);
     DBGassert(job_found);
@@ -237,7 +234,7 @@ int jobGetDriver(const STjob *job)
 {
     DBGassert(!jobValidate(job));
     DBGassert(!job->driver || !ODValidateDriver(job->driver));
-    DBGprint(DBGJOBS, trace_details, "jobGetDriver: %s, driver: %s\n", job->name,
+    DBGprint(DBGJOBS, JOB_TRACE_DETAILS, "jobGetDriver: %s, driver: %s\n", job->name,
              job->driver ? ODGetName(job->driver) : "none");
     return job->driver;
 }
@@ -246,7 +243,7 @@ void jobSetDriver(STjob *job, int driver)
 {
     DBGassert(!jobValidate(job));
     DBGassert(!driver || !ODValidateDriver(driver));
-    DBGprint(DBGJOBS, trace_details, "jobSetDriver: %s, driver: %s\n", job->name,
+    DBGprint(DBGJOBS, JOB_TRACE_DETAILS, "jobSetDriver: %s, driver: %s\n", job->name,
              driver ? ODGetName(driver) : "none");
     job->driver = driver;
 }

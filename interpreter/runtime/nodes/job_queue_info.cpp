@@ -2,10 +2,9 @@
 
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/nodes/trace.h"
 
 namespace {
-
-constexpr std::uint32_t trace_queue = 0x4;
 
 const char *flag_name(std::uint32_t flag)
 {
@@ -20,7 +19,7 @@ bool jobQueueInfoInvariant(const STjobQueueInfo *queueInfo)
 
 void print_and_check(const STjob *job)
 {
-    if (DBGmask(DBGJOBS) & trace_queue)
+    if (DBGmask(DBGJOBS) & JOB_TRACE_QUEUE)
         jobPrintQueueInfo(job);
     DBGassert(jobQueueInfoInvariant(&job->queueInfo));
 }
@@ -48,7 +47,7 @@ void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFl
     DBGassert(queueCopies > 0);
     DBGassert(collatedFlag == 0 || collatedFlag == 1);
     DBGassert(duplexedFlag == 0 || duplexedFlag == 1);
-    DBGprint(DBGJOBS, trace_queue,
+    DBGprint(DBGJOBS, JOB_TRACE_QUEUE,
              "JOB: page queued: job: %p, queueCopies: %d, collated: %s, duplexed: %s\n",
              static_cast<void *>(job), queueCopies, flag_name(collatedFlag),
              flag_name(duplexedFlag));
@@ -69,7 +68,7 @@ void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFl
 void jobSideLaunched(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, trace_queue, "JOB: side launched: job: %p\n", static_cast<void *>(job));
+    DBGprint(DBGJOBS, JOB_TRACE_QUEUE, "JOB: side launched: job: %p\n", static_cast<void *>(job));
     ++job->queueInfo.sidesLaunched;
     print_and_check(job);
 }
@@ -77,7 +76,7 @@ void jobSideLaunched(STjob *job)
 void jobSideFlushed(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, trace_queue, "JOB: side flushed: job: %p\n", static_cast<void *>(job));
+    DBGprint(DBGJOBS, JOB_TRACE_QUEUE, "JOB: side flushed: job: %p\n", static_cast<void *>(job));
     ++job->queueInfo.sidesFlushed;
     print_and_check(job);
 }
@@ -85,7 +84,7 @@ void jobSideFlushed(STjob *job)
 void jobSidePrinted(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, trace_queue, "JOB: side printed: job: %p\n", static_cast<void *>(job));
+    DBGprint(DBGJOBS, JOB_TRACE_QUEUE, "JOB: side printed: job: %p\n", static_cast<void *>(job));
     ++job->queueInfo.sidesPrinted;
     print_and_check(job);
 }
@@ -93,7 +92,7 @@ void jobSidePrinted(STjob *job)
 void jobSideComplete(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, trace_queue, "JOB: SIDECOMPLETE event posted: job: %p\n",
+    DBGprint(DBGJOBS, JOB_TRACE_QUEUE, "JOB: SIDECOMPLETE event posted: job: %p\n",
              static_cast<void *>(job));
     ++job->queueInfo.sidesComplete;
     print_and_check(job);

@@ -179,7 +179,7 @@ int nodeSetOnline(STnode *node, int online);  // only while the node is active
 
 // Sets the status and returns 0; or 1 when it may not follow the present one, unless `force` is
 // set.
-int nodeChangeStatus(STnode *node, int status, int force);
+int nodeChangeStatus(STnode *node, int status, int force = 0);
 int nodeForceSleeping(STnode *node);  // sets NODE_STATUS_SLEEPING, whatever the present one is
 
 // 0 when the node may send or meet the event now; else 1, after a report.

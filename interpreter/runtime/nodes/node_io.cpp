@@ -11,7 +11,7 @@ constexpr std::uint32_t trace_calls = 0x10;
 // The end of input or output shows in the node's status.
 void end_stream(STnode *node, int status)
 {
-    int error = nodeChangeStatus(node, status, 0);
+    int error = nodeChangeStatus(node, status);
     DBGassert(!error);
 }
 

@@ -16,11 +16,11 @@ PAGEREQUEST *pageRequestCreate();                         // null when memory is
 int pageRequestDelete(PAGEREQUEST *pageRequest);          // 0, or 1 for null
 int pageRequestValidate(const PAGEREQUEST *pageRequest);  // 0 unless null
 
-// Both return 0. A null job leaves the one that is set.
+// A null job leaves the one that is set. Returns 0.
 int pageRequestSet(PAGEREQUEST *pageRequest, STjob *job, PDIpageInfo *paperDesc);
-int pageRequestSetCount(PAGEREQUEST *pageRequest, int pageCount);
+int pageRequestSetCount(PAGEREQUEST *pageRequest, int pageCount);  // 0, or 1 for a null request
 
-// Either result may be left out, by null.
+// Either result may be left out, by null. Returns 0.
 int pageRequestGet(const PAGEREQUEST *pageRequest, STjob **job, PDIpageInfo **paperDesc);
 
 // Puts the tray that suits the page into its description, from those that are inserted. When none

@@ -66,7 +66,7 @@ void nodeReceivingEvent(STnode *node, int event, void *detail)
     auto *job = static_cast<STjob *>(detail);
     DBGassert(!jobValidate(job));
     nodeSetChannels(node, job->input, job->output, job->qa, job->debug);
-    int error = nodeChangeStatus(node, NODE_STATUS_RUNNING, 0);
+    int error = nodeChangeStatus(node, NODE_STATUS_RUNNING);
     DBGassert(!error);
     node->job = job;
     error = jobRun(job, node->pipeline);
@@ -121,7 +121,7 @@ int nodeSendControl(STnode *node, int event, void *detail)
     // These two leave the status alone: they end the job only of a node whose output has ended.
     if (eventEndsJob(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
         node->progress = NODE_PROGRESS_ENDED;
-        int error = nodeChangeStatus(node, NODE_STATUS_SENT_CONTROL_EOJ, 0);
+        int error = nodeChangeStatus(node, NODE_STATUS_SENT_CONTROL_EOJ);
         DBGassert(!error);
     }
     eventPostFrom(node, event, detail, __FILE__, __LINE__);
@@ -199,7 +199,7 @@ int nodeSentEvent(STnode *node, int event, void *detail)
         return 0;
     }
     if (status) {
-        int error = nodeChangeStatus(node, status, 0);
+        int error = nodeChangeStatus(node, status);
         DBGassert(!error);
     }
     if (node->pipeline)
@@ -218,13 +218,13 @@ int nodeCallTask(STnode *node)
 
 int nodeInitialize(STnode *node)
 {
-    int error = nodeChangeStatus(node, NODE_STATUS_INITIALIZING, 0);
+    int error = nodeChangeStatus(node, NODE_STATUS_INITIALIZING);
     DBGassert(!error);
     DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeInitialize: calling %s\n", node->name);
     nodeCallTask(node);
     DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeInitialize: called  %s\n", node->name);
     if (node->status != NODE_STATUS_SLEEPING) {
-        error = nodeChangeStatus(node, NODE_STATUS_RETURNED, 0);
+        error = nodeChangeStatus(node, NODE_STATUS_RETURNED);
         DBGassert(!error);
     }
     return 0;

@@ -34,6 +34,7 @@ protected:
         console.clear();
         host_messages.clear();
         clock_ms = 0;
+        piece_size = 4096;
         hostInstall(operations());
         BIOSPrologue();
         for (const mainModule &module : mainBase)
@@ -70,7 +71,7 @@ protected:
     static inline std::string console;
     static inline std::string host_messages;
     static inline std::uint32_t clock_ms;
-    static inline int piece_size = 4096;  // how much the host hands over at once
+    static inline int piece_size;  // how much the host hands over at once
 
 private:
     static HostOperations operations()

@@ -1,4 +1,4 @@
-// trace.h: the trace levels of the nodes and of the state manager.
+// trace.h: the trace levels of the nodes, of their jobs and of the state manager.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +7,13 @@
 constexpr std::uint32_t NODE_TRACE_CALLS = 0x10;   // calls of tasks, and lists of all nodes
 constexpr std::uint32_t NODE_TRACE_LIFE = 0x40;    // creation, changes of status, deletion
 constexpr std::uint32_t NODE_TRACE_EVENTS = 0x80;  // what nodes receive and send
+
+// Bits of the trace mask of DBGJOBS.
+constexpr std::uint32_t JOB_TRACE_QUEUE = 0x4;      // what the page queue notes about a job's pages
+constexpr std::uint32_t JOB_TRACE_DETAILS = 0x8;    // channels, output drivers, the end of printing
+constexpr std::uint32_t JOB_TRACE_REQUESTS = 0x10;  // what each job is to run: name, pipeline
+constexpr std::uint32_t JOB_TRACE_LIFE = 0x40;      // creation, language, start, end, deletion
+constexpr std::uint32_t JOB_TRACE_KEPT = 0x80;      // permanent jobs that aren't deleted
 
 // Bits of the trace mask of DBGSTATEMANAGER.
 constexpr std::uint32_t ST_TRACE_STACK = 0x2;      // the stack of the events that wait for nodes

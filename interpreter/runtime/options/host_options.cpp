@@ -26,7 +26,7 @@ host_option host_options[] = {
 void BIOSloadHostOptions()
 {
     for (auto &[option, entity, last_value] : host_options) {
-        const char *name = OMOptionNameIn(option, 0);
+        const char *name = OMOptionNameIn(option, OM_FIRST_LANGUAGE);
         char text[128];
         std::int32_t length = 0;
         int answer = host().INFgetOptionValue(name, text, sizeof text - 1, &length);

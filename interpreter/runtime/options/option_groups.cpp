@@ -19,7 +19,7 @@ constexpr int signature_bytes = sizeof signature - 1;
 
 constexpr OMkey language_group[] = {{OMLANGUAGE, OMSYSTEM}};
 
-void for_group(int group, int (*function)(int option, int entity))
+void for_group(OMgroup group, int (*function)(int option, int entity))
 {
     switch (group) {
     case OMGROUP_LANGUAGE:
@@ -124,13 +124,13 @@ int OMf2d(int option, int entity)
     return 0;
 }
 
-void OMFactoryToDefault(int group)
+void OMFactoryToDefault(OMgroup group)
 {
     DBGprint(DBGOPTIONS, OM_TRACE_GROUPS, "OMFactoryToDefault(group %d)\n", group);
     for_group(group, OMf2d);
 }
 
-void OMDefaulttoCurrent(int group)
+void OMDefaulttoCurrent(OMgroup group)
 {
     DBGprint(DBGOPTIONS, OM_TRACE_GROUPS, "OMDefaulttoCurrent(group %d)\n", group);
     for_group(group, OMd2c);

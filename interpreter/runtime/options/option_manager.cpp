@@ -170,7 +170,7 @@ const OMoption &OMrecordOf(int option, int entity)
     return *record;
 }
 
-int OMGetOptionClass(int option, int entity)
+OMclass OMGetOptionClass(int option, int entity)
 {
     const OMoption &record = OMrecordOf(option, entity);
     if (is_enum(record))

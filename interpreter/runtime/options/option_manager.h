@@ -55,7 +55,7 @@ int OMEpilogue();  // leaves all values as they are, and returns 0
 // Removes the store's signature, for the next OMPrologue().
 void OMnvInvalidate();
 
-int OMGetOptionClass(int option, int entity);  // OMclass
+OMclass OMGetOptionClass(int option, int entity);
 
 // 0 when an integer or boolean option can take the value, else -1.
 int OMCheckInt(int option, int entity, int value);
@@ -100,9 +100,9 @@ int OMGetNextValue(int option, int entity, int *value);
 // For one option: default to current, factory to default. Return 0.
 int OMd2c(int option, int entity);
 int OMf2d(int option, int entity);
-// The same for all options of an OMgroup.
-void OMFactoryToDefault(int group);
-void OMDefaulttoCurrent(int group);
+// The same for all options of a group.
+void OMFactoryToDefault(OMgroup group);
+void OMDefaulttoCurrent(OMgroup group);
 
 // While the defaults are locked (a PJL password is in force) the OMTrySet functions change nothing
 // and return 1; otherwise they return 0. The other setters ignore the lock.
@@ -116,8 +116,11 @@ int OMTrySetDefaultString(int option, int entity, const char *string);
 // Calls the function for every option of every entity; the first non-zero result ends the walk.
 int OMDoForAll(int (*function)(int option, int entity));
 
+// The host knows the options by their names in this language, whatever the current one is.
+constexpr int OM_FIRST_LANGUAGE = 0;
+
 // Names: null for an unknown id, 0 for an unknown name. Option names are those of the current
-// language (OMSetLanguage() in option_text.h) or of the given one; 0 is the first.
+// language (OMSetLanguage() in option_text.h) or of the given one.
 const char *OMOptionName(int option);
 const char *OMOptionNameIn(int option, int language);
 const char *OMEntityName(int entity);

@@ -96,7 +96,8 @@ TEST_F(Options, of_ports_that_are_set_outside_jobs_take_effect_at_once)
     OMSetDefaultEnum(OMEMULATION, OMPARALLEL, OMemulation::NONE);
     EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMUSB), OMemulation::PCL5);  // USB is none of them
     EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMPARALLEL), OMemulation::NONE);
-    EXPECT_EQ(stored_index(OMEMULATION, OMUSB), 0u) << "the index of NONE, the last of the list";
+    EXPECT_EQ(stored_index(OMEMULATION, OMUSB), 0u)
+        << "NONE is the last of the list, and indexes count down to 0";
 }
 
 TEST_F(Options, hold_strings_up_to_their_size)

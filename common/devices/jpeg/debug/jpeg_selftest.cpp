@@ -219,7 +219,7 @@ bool testDecodeJPEG(std::uint8_t *work)
 void set_encoder_registers()
 {
     jpeg_req_t request{.quality = quality};
-    jpeg_info_t info{.req = &request, .num_planes_m1 = planes - 1};
+    jpeg_info_t info{.req = &request, .planes = planes};
     info.components[0] = {.h_m1 = 1, .v_m1 = 1};
     bus_write32(JPEG_CSC_CCR, jpeg_csc_to_ycc);
     jpeg_write_words(JPEG_CSC_MATRIX, jpeg_rgb_to_ycc);

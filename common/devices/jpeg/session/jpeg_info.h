@@ -42,8 +42,8 @@ struct jpeg_info_t {
     int mcu_aligned_image_height, mcu_aligned_image_width;
     int line_width;  // of the output, in pixels
     int ecs_offset;  // of the first entropy-coded byte in the file
-    int num_planes_m1;
     int planes;
+    int num_planes_m1() const { return planes - 1; }
     int num_mcu_m1;
     bool auto_header;  // the codec writes or reads the header itself
     std::array<jpeg_component_t, jpeg_most_planes> components;

@@ -209,6 +209,7 @@ int jpeg_cleanup_strip(jpeg_strip_desc_t *strip)
 
 const char *jpeg_error_text(std::uint32_t bits)
 {
+    // Messages name the errors in this order, which is fixed.
     static constexpr jpeg_error order[] = {
         jpeg_err_encode,      jpeg_err_decode,    jpeg_err_busy,       jpeg_err_setup,
         jpeg_err_timeout,     jpeg_err_general,   jpeg_err_no_output,  jpeg_err_short_input,

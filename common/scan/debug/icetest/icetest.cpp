@@ -1,7 +1,6 @@
 #include "common/scan/debug/icetest/icetest.h"
 
 #include "common/base/debug/assert.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/registers/registers.h"
 #include "common/scan/support/scanlog.h"
@@ -21,7 +20,6 @@ enum icetest_register : std::uint32_t {
 };
 enum config_bit : unsigned { input_type_2_bit = 0, path_on_bit = 1, path_off_bit = 2 };
 constexpr std::uint32_t engine = icetest_base + 0x40;
-constexpr std::uint32_t dma_soft_reset = engine + 0x30;
 
 // Bits of int_pend. Every cause but the DMA's halts the firmware.
 enum pending_bit : std::uint32_t {
@@ -78,9 +76,7 @@ void icetest_interrupt(std::uint32_t)
 
 void icetest_idma_reset()
 {
-    register_set_bit(dma_soft_reset, 0, true);
-    cpu_spin_delay_usec(1);
-    register_set_bit(dma_soft_reset, 0, false);
+    ddma_engine_reset(engine, ddma_reader_reset, 1);
     bus_write32(engine + ddma_line_size, 0);
     bus_write32(engine + ddma_int_ack, ~0u);
     bus_write32(engine + ddma_int_en, 0);

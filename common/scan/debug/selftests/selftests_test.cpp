@@ -1,6 +1,5 @@
 // selftests_test.cpp: the scanner's self-tests pass on the simulated board, alone and on the scan
 // task of the whole printer, and can be cancelled.
-#include "common/base/memory/mlimiter.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/correction/pic.h"
 #include "common/scan/correction/pic_wdma.h"
@@ -12,6 +11,7 @@
 #include "common/scan/debug/selftests/test_rows.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/sensor/cisx.h"
+#include "common/scan/sensor/start_scan_blocks.h"
 #include "common/scan/support/scandbg.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
@@ -22,12 +22,7 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        scanmem_init();
-        scands_init();
-        mlimiter_start(scanmem_limiter());
-        scos_mq_init(scantask_get_msgq(), "/scantask", 200);
-        pic_onetime_init();
-        cisx_onetime_init();
+        start_scan_blocks();
         icetest_onetime_init();
     }
 };

@@ -67,9 +67,10 @@ TEST(StickFonts, run_arcs_circles_and_compounds)
     with_font("pstkfnt.fnt", proportional_font(programs), [&] {
         for (int code = 0; auto &each : cases) {
             PDIpoint center =
-                GLstickCenter({.proportional = true, .symbolSet = SYMSET_ROMAN8, .code = code++});
+                GLstickCenter({.proportional = true, .symbolSet = SYMSET_ROMAN8, .code = code});
             EXPECT_NEAR(center.x * design_units, each.center.x, 0.01) << code;
             EXPECT_NEAR(center.y * design_units, each.center.y, 0.01) << code;
+            ++code;
         }
     });
 }

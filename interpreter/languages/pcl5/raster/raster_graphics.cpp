@@ -213,6 +213,7 @@ void take_seed_rows(int first, int end)
                           RasMgr.In.plane(index).begin());
 }
 
+// Moves the row to the right. One with a seed row stays, and only its start becomes white.
 void apply_x_offset(std::size_t offset, bool has_seed_row)
 {
     if (offset == 0)

@@ -58,10 +58,9 @@ SCANERR smech_fast_cal_at_boot()
         return SCANERR_OUT_OF_MEMORY;
     scanvar_set_dpi(*sv, 600);
     scanvar_push(sv);
-    constexpr std::uint32_t sensor_bitmask = 1u << scanimg_only_sensor;
     constexpr bool force = true, do_analog = true, do_shading = false;
-    const SCANERR error =
-        calibrate(sensor_bitmask, sv->hw_dpi_horiz, SCAN_CMODE_COLOR, force, do_analog, do_shading);
+    const SCANERR error = calibrate(scanimg_only_sensor_bit, sv->hw_dpi_horiz, SCAN_CMODE_COLOR,
+                                    force, do_analog, do_shading);
     scanvar_pop();
     scanvar_delete(sv);
     return error;

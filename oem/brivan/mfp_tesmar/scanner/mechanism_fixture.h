@@ -153,8 +153,7 @@ protected:
 
     void run_prepared_page(const scanvar &sv, const page &wanted)
     {
-        constexpr std::uint32_t sensor_bitmask = 1u << scanimg_only_sensor;
-        scanimg_open(sv.cmode, wanted.dpi, sensor_bitmask);
+        scanimg_open(sv.cmode, wanted.dpi, scanimg_only_sensor_bit);
         scanimg_setup();
         scan_cmdq_setup();
         scanimg_run();

@@ -70,6 +70,7 @@ void forward_number(std::uint32_t event)
 void note_adhoc_link(dlan_interface &iface, bool is_sensed)
 {
     iface.adhoc_sensed = is_sensed;
+    // Alone in its network, the station still counts as connected: only the link is down.
     wifi_sta_set(WLAN_ADHOC);
     wifi_intf_sta_set_link_status(is_sensed ? WIFI_INTF_LINK_EVENT_UP : WIFI_INTF_LINK_EVENT_DOWN);
     if (!is_sensed)

@@ -63,16 +63,16 @@ int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel)
     if (wosl_req_bss_info(iface, info) != DLAN_DONE)
         return DLAN_FAILED;
     if (info.net_mode == WLAN_INFRASTRUCTURE)
-        return 0;
+        return DLAN_DONE;
     std::uint32_t current;
     if (wosl_get_value(iface, WLAN_REQ_ADHOC_CHANNEL, current) != DLAN_DONE)
         return DLAN_FAILED;
     if (current == channel || !info.media_connected)
-        return 0;
+        return DLAN_DONE;
     bool has_moved = wosl_req_disconnect(iface) == DLAN_DONE &&
                      wosl_req_scan(iface, &info.ssid) == DLAN_DONE &&
                      wosl_req_bss_start(iface, {.ssid = info.ssid}) == DLAN_DONE;
-    return has_moved ? 0 : DLAN_FAILED;
+    return has_moved ? DLAN_DONE : DLAN_FAILED;
 }
 
 int wosl_req_renew_wep_keys(dlan_interface &iface)
@@ -230,7 +230,6 @@ int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request)
 
 int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
 {
-    constexpr int no_free_slot = 14;
     if (!request.data.pointer)
         return -EFAULT;
     custom_ie_list list;
@@ -240,7 +239,7 @@ int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
     elements.write(list);
     int status = wosl_request_ioctl(iface, elements);
     if (elements.result == DLAN_ELEMENT_REFUSED)
-        return no_free_slot;
+        return dlan_no_free_slot;
     if (status != DLAN_DONE)
         return -EFAULT;
     if (is_get) {

@@ -109,7 +109,7 @@ void wosl_ioctl_complete(dlan_request_rec &request, int status)
 int wosl_set_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t value)
 {
     dlan_request_rec request{sub_id, DLAN_SET};
-    request.set(4, value);
+    request.set(dlan_first_value, value);
     return wosl_request_ioctl(iface, request);
 }
 
@@ -117,7 +117,7 @@ int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &va
 {
     dlan_request_rec request{sub_id, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
-    value = request.get(4);
+    value = request.get(dlan_first_value);
     return status;
 }
 

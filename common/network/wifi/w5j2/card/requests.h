@@ -1,7 +1,7 @@
 // requests.h: requests to the driver's core, one at a time, and the usual ones ready made.
 //
 //     dlan_request_rec request{WLAN_REQ_BEACON_PERIOD, DLAN_SET};
-//     request.set(4, interval);
+//     request.set(dlan_first_value, interval);
 //     int status = wosl_request_ioctl(iface, request);
 //
 // They wait for the module, so the thread that runs the main loop must not make them. Events are
@@ -18,7 +18,7 @@ int wosl_request_ioctl(dlan_interface &iface, dlan_request_rec &request);
 // Doesn't wait. The answer is dropped, but for what the interface keeps of signal and noise.
 void wosl_post_request(dlan_interface &iface, std::unique_ptr<dlan_request_rec> request);
 
-// For requests with one value, at place 4. Get stores it, and 0 when it fails.
+// For requests with one value. Get stores it, and 0 when it fails.
 int wosl_set_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t value);
 int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &value);
 
@@ -90,8 +90,9 @@ void wosl_hs_cancel(dlan_interface &iface);
 int wosl_req_host_cmd(dlan_interface &iface, wireless_request &request);
 // Here the length of the buffer (4 bytes) stands before the command.
 int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request);
+constexpr int dlan_no_free_slot = 14;
 // Takes a whole custom_ie_list. An empty one, or one with nothing but an index (2 bytes), gets the
-// elements that there are. Returns 14 when no slot is free.
+// elements that there are. Returns dlan_no_free_slot when no slot has room.
 int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request);
 
 // Has the module add an element to the frames that the mask names, as in a custom_ie_entry. With a

@@ -468,7 +468,7 @@ protected:
         wlan_request question = questions[random() % std::size(questions)];
         auto request = std::make_unique<dlan_request_rec>(
             question, question == WLAN_REQ_SCAN ? DLAN_SET : DLAN_GET);
-        request->set(4, random() % 6);
+        request->set(dlan_first_value, random() % 6);
         wosl_post_request(random() % 4 ? dlan_station_interface() : dlan_uap_interface(),
                           std::move(request));
     }

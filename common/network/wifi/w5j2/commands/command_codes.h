@@ -107,12 +107,25 @@ enum wlan_key_usage : std::uint16_t {
     WLAN_KEY_ENABLED = 4,
 };
 
-// WLAN_CMD_POWER_TABLE numbers the rates of each class from 0.
+// WLAN_CMD_POWER_TABLE sets the power for groups of rates:
+//
+//     action (2) | 0 (2) | is fixed (4) | type (2), length (2) | a wlan_power_group | ...
+//
+// Without groups, it ends before the type, and the module chooses the power.
+constexpr std::size_t wlan_power_header_size = 8;
 enum wlan_rate_class : std::uint8_t {
     WLAN_DSSS_RATES = 3,
     WLAN_OFDM_RATES = 7,
     WLAN_HT_RATES = 8,
 };
+struct wlan_power_group {
+    std::uint8_t kind;            // a wlan_rate_class
+    std::uint8_t first, last;     // rates, numbered from 0 in each class
+    std::uint8_t step;            // of the power
+    std::int8_t lowest, highest;  // in dBm
+    std::uint8_t is_40_mhz, zero;
+};
+static_assert(sizeof(wlan_power_group) == 8);
 // In requests, a rate's number is 0 to 3 for 802.11b, 4 to 11 for 802.11g, and 12 and more for MCS
 // 0 and more.
 constexpr std::uint32_t wlan_first_ofdm_rate = 4, wlan_first_mcs_rate = 12;

@@ -42,10 +42,12 @@ enum dlan_result : std::uint32_t {
     DLAN_NO_MEMORY = 0x8000000F,
 };
 
+constexpr std::size_t dlan_first_value = 4;  // a place in the payload of requests
+
 // A request of an interface. The payload begins with the request's number (4), whose upper half is
-// its group. Places count from there, so the first value is at 4. Which values follow stands beside
-// the function that handles the request, in ../station, ../data or ../access_point. Reads past the
-// end give zeros, and writes there are ignored.
+// its group. Places count from there, so the values begin at dlan_first_value. Which ones a request
+// has stands beside the function that handles it, in ../station, ../data or ../access_point. Reads
+// past the end give zeros, and writes there are ignored.
 struct dlan_request_rec {
     dlan_request_rec(wlan_request sub_id, dlan_op op);
 
@@ -53,7 +55,7 @@ struct dlan_request_rec {
     std::uint8_t if_index = 0;
     dlan_op op;
     std::vector<std::uint8_t> payload;  // as long as the group's longest
-    std::uint32_t bytes_done = 0;       // how much of the payload was used. Nothing reads it
+    std::uint32_t bytes_done = 0;       // not used
 
     std::uint32_t sub_id() const { return get(0); }
     std::uint32_t group() const { return sub_id() & 0xFFFF0000; }
@@ -66,7 +68,7 @@ struct dlan_request_rec {
 
     // A whole record, which must lie within the payload.
     template <typename Record>
-    Record read(std::size_t at = 4) const
+    Record read(std::size_t at = dlan_first_value) const
     {
         Record record{};
         byte_span from = byte_span{payload}.subspan(at, sizeof record);
@@ -74,7 +76,7 @@ struct dlan_request_rec {
         return record;
     }
     template <typename Record>
-    void write(const Record &record, std::size_t at = 4)
+    void write(const Record &record, std::size_t at = dlan_first_value)
     {
         auto *from = reinterpret_cast<const std::uint8_t *>(&record);
         std::copy_n(from, sizeof record, bytes(at, sizeof record).begin());

@@ -253,36 +253,23 @@ bool answer_u16(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
     return !body.failed();
 }
 
-// --- power limits. The body goes as the caller has made it:
-//
-//     action (2), 0 (2), is fixed (4) | type (2), length (2) | groups of 8 bytes: kind of rates,
-//         first and last rate, step, lowest and highest power, 40 MHz, 0
+// --- power limits: see wlan_power_group
 
-constexpr std::size_t power_header = 8, power_group_size = 8;
-
+// To set them, the order's data is the body.
 bool build_power_table(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     if (order.action == dlan_action_set)
         body.bytes(order.data);
     else
-        body.fill(power_header);
+        body.fill(wlan_power_header_size);
     return true;
 }
 
-struct power_group {
-    std::uint8_t kind, first, last, step;
-    std::int8_t lowest, highest;
-    std::uint8_t is_40_mhz;
-};
-
 // Numbers the rates as requests do, with bit 7 for 40 MHz.
-power_group read_power_group(byte_reader &in)
+wlan_power_group read_power_group(byte_reader &in)
 {
-    power_group group{.kind = in.u8(), .first = in.u8(), .last = in.u8(), .step = in.u8()};
-    group.lowest = static_cast<std::int8_t>(in.u8());
-    group.highest = static_cast<std::int8_t>(in.u8());
-    group.is_40_mhz = in.u8();
-    in.skip(1);
+    wlan_power_group group;
+    std::memcpy(&group, in.bytes(sizeof group).data(), sizeof group);
     std::uint32_t first_rate = wlan_first_rate_of(group.kind);
     std::uint8_t wide = group.kind == WLAN_HT_RATES && group.is_40_mhz ? 0x80 : 0;
     group.first = static_cast<std::uint8_t>((group.first + first_rate) | wide);
@@ -295,8 +282,8 @@ void reply_power_groups(byte_reader groups, dlan_request_rec &request)
 {
     constexpr std::size_t values_at = 8;
     std::size_t at = values_at;
-    while (groups.left() >= power_group_size) {
-        power_group group = read_power_group(groups);
+    while (groups.left() >= sizeof(wlan_power_group)) {
+        wlan_power_group group = read_power_group(groups);
         for (int value : {int{group.first}, int{group.last}, int{group.lowest}, int{group.highest},
                           int{group.step}}) {
             request.set(at, static_cast<std::uint32_t>(value));
@@ -309,14 +296,14 @@ void reply_power_groups(byte_reader groups, dlan_request_rec &request)
 // With a fixed power the groups tell only that one, not what the module can do.
 void take_power(dlan_priv_rec &priv, byte_reader groups, bool is_fixed)
 {
-    if (groups.left() < power_group_size)
+    if (groups.left() < sizeof(wlan_power_group))
         return;
-    power_group group = read_power_group(groups);
+    wlan_power_group group = read_power_group(groups);
     std::int8_t lowest = group.lowest, highest = group.highest;
     priv.tx_power_level = static_cast<std::uint8_t>(highest);
     if (is_fixed)
         return;
-    while (groups.left() >= power_group_size) {
+    while (groups.left() >= sizeof(wlan_power_group)) {
         group = read_power_group(groups);
         lowest = std::min(lowest, group.lowest);
         highest = std::max(highest, group.highest);

@@ -64,7 +64,7 @@ bool start_interface(std::uint8_t index)
 void choose_adhoc_band(dlan_priv_rec &priv)
 {
     std::uint8_t bands = dlan_adapter.chip_band_set;
-    dlan_adapter.ibss_11n_on = bands & (WLAN_BAND_GN | WLAN_BAND_AN);
+    dlan_adapter.ibss_11n_on = bands & WLAN_BANDS_HT;
     if (bands & WLAN_BAND_A) {
         dlan_adapter.adhoc_band_set =
             bands & WLAN_BAND_AN ? WLAN_BAND_A | WLAN_BAND_AN : WLAN_BAND_A;

@@ -46,6 +46,8 @@ constexpr std::uint16_t WLAN_TLV_HT_OPERATION = 0x003D, WLAN_TLV_CHANNEL_BAND = 
                         WLAN_TLV_WAPI_IE = 0x015E;
 constexpr std::size_t wlan_ht_operation_size = 22, wlan_channel_band_size = 7;
 
+// Whether the station uses 802.11n with this network.
+bool wlan_uses_ht(const bss_entry &network);
 // The longest A-MSDU, in bytes, for a peer with this body of its element HT Capabilities.
 std::uint16_t wlan_max_amsdu(byte_span ht_capabilities);
 

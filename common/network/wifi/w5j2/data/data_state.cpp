@@ -36,11 +36,10 @@ void wlan_data_reset()
 
 void wlan_data_joined(dlan_priv_rec &priv, const bss_entry &network)
 {
-    constexpr std::uint8_t with_802_11n = WLAN_BAND_GN | WLAN_BAND_AN;
     wlan_data_state &data = wlan_data_of(priv);
     bool has_wmm = !network.vendor_element(WIFI_VENDOR_WMM).empty();
     data.qos_active = has_wmm && (data.qos_on || network.has_ht());
-    data.network_has_ht = network.has_ht() && dlan_adapter.sta_band_set & with_802_11n;
+    data.network_has_ht = wlan_uses_ht(network);
     wlan_wmm_flush_interface(priv);
     if (priv.net_mode == WLAN_INFRASTRUCTURE)
         wlan_wmm_add_peer(priv, network.bssid);

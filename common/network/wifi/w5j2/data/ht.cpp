@@ -4,6 +4,7 @@
 
 #include "common/network/wifi/w5j2/data/data_parts.h"
 #include "common/network/wifi/w5j2/data/ht_capabilities.h"
+#include "common/network/wifi/w5j2/station/regions.h"
 
 namespace {
 
@@ -133,6 +134,11 @@ std::span<const dlan_command_row> wlan_ht_commands()
 }
 
 // --- elements
+
+bool wlan_uses_ht(const bss_entry &network)
+{
+    return network.has_ht() && dlan_adapter.sta_band_set & WLAN_BANDS_HT;
+}
 
 std::uint16_t wlan_max_amsdu(byte_span ht_capabilities)
 {
@@ -302,38 +308,45 @@ int ba_parameters_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// dlan_adapter_rec::txbuf_cfg_size (4). A set only reads it, too.
 int txbuf_request(dlan_priv_rec &, dlan_request_rec &request)
 {
-    request.set(4, dlan_adapter.txbuf_cfg_size);
-    request.bytes_done = 8;
+    request.set(dlan_first_value, dlan_adapter.txbuf_cfg_size);
     return DLAN_DONE;
 }
 
+// The rates that the station receives (16): see mcs_set().
 int mcs_request(dlan_priv_rec &, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
         return request.fail(DLAN_UNSUPPORTED);
     auto set = mcs_set(dlan_adapter.ht_cap_user_bg | dlan_adapter.ht_cap_user_a);
-    std::ranges::copy(set, request.bytes(4, set.size()).begin());
+    std::ranges::copy(set, request.bytes(dlan_first_value, set.size()).begin());
     return DLAN_DONE;
 }
 
+// dlan_priv_rec::beamform_cap (4).
 int beamforming_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
-        priv.beamform_cap = request.get(4);
+        priv.beamform_cap = request.get(dlan_first_value);
     else
-        request.set(4, priv.beamform_cap);
+        request.set(dlan_first_value, priv.beamform_cap);
     return DLAN_DONE;
 }
 
+// WLAN_REQ_HT_TX_SETTINGS: value (2) | not used (2) | a dlan_ht_bands (4), of which the command
+//     carries the first two bytes
+// WLAN_REQ_AMSDU_SETTINGS: value (2) | in answers only: a second one (2)
 template <std::uint16_t code>
 int setting_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::size_t values_size = code == WLAN_CMD_HT_SETTINGS ? 6 : 2;
     std::uint16_t action = request.op == DLAN_SET ? dlan_action_set : dlan_action_get;
     return wlan_issue_command(
-        priv, {.code = code, .action = action, .data = request.bytes(4, values_size)}, &request);
+        priv,
+        {.code = code, .action = action, .data = request.bytes(dlan_first_value, values_size)},
+        &request);
 }
 
 constexpr struct {

@@ -100,7 +100,7 @@ template <std::size_t size>
 bool copy_answer(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     if (request)
-        std::ranges::copy(body.bytes(size), request->bytes(4, size).begin());
+        std::ranges::copy(body.bytes(size), request->bytes(dlan_first_value, size).begin());
     return true;
 }
 
@@ -147,25 +147,25 @@ constexpr dlan_command_row rows[] = {
 
 // --- requests
 
+// wlan_data_state::qos_on (4).
 int qos_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     wlan_data_state &data = wlan_data_of(priv);
     if (request.op == DLAN_SET)
-        data.qos_on = request.get(4);
+        data.qos_on = request.get(dlan_first_value);
     else
-        request.set(4, data.qos_on);
-    request.bytes_done = 8;
+        request.set(dlan_first_value, data.qos_on);
     return DLAN_DONE;
 }
 
+// wlan_data_state::qos_info_byte (1).
 int qos_info_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     wlan_data_state &data = wlan_data_of(priv);
     if (request.op == DLAN_SET)
-        data.qos_info_byte = static_cast<std::uint8_t>(request.get(4, 1));
+        data.qos_info_byte = static_cast<std::uint8_t>(request.get(dlan_first_value, 1));
     else
-        request.set(4, data.qos_info_byte, 1);
-    request.bytes_done = 5;
+        request.set(dlan_first_value, data.qos_info_byte, 1);
     return DLAN_DONE;
 }
 
@@ -184,7 +184,10 @@ template <std::uint16_t code>
 int record_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     return wlan_issue_command(
-        priv, {.code = code, .data = request.bytes(4, request.payload.size() - 4)}, &request);
+        priv,
+        {.code = code,
+         .data = request.bytes(dlan_first_value, request.payload.size() - dlan_first_value)},
+        &request);
 }
 
 constexpr struct {
@@ -270,14 +273,16 @@ void wlan_wmm_process_status(dlan_priv_rec &priv, byte_span tlvs)
 
 void wlan_wmm_append_info_tlv(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
 {
-    constexpr std::uint8_t information[] = {0x00, 0x50, 0xF2, 2, 0, 1};
+    constexpr std::uint8_t information_subtype = 0, version = 1;
+    constexpr std::uint16_t body_size = 7;
     byte_span element = network.vendor_element(WIFI_VENDOR_WMM);
     const wlan_data_state &data = wlan_data_of(priv);
-    bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
-    if (element.size() <= qos_info_place || (!data.qos_on && !uses_ht))
+    if (element.size() <= qos_info_place || (!data.qos_on && !wlan_uses_ht(network)))
         return;
     out.le16(WIFI_ELEMENT_VENDOR);
-    out.le16(sizeof information + 1);
-    out.bytes(information);
+    out.le16(body_size);
+    out.be32(WIFI_VENDOR_WMM);
+    out.u8(information_subtype);
+    out.u8(version);
     out.u8(element[qos_info_place] & knows_uapsd ? data.qos_info_byte : 0);
 }

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr std::uint8_t ad_hoc_type = 2;
-constexpr std::size_t name_field = 32;
 // In dlan_priv_rec::rx_filter_bits: 802.11g frames are announced to stations that only know
 // 802.11b.
 constexpr std::uint16_t protects_slow_stations = 0x2000;
@@ -106,7 +105,7 @@ bool wlan_build_adhoc_start(dlan_priv_rec &priv, const dlan_command_order &order
     if (bands != WLAN_BAND_B)
         capability |= WLAN_CAPABILITY_SHORT_SLOT;
 
-    write_padded(body, order.data, name_field);
+    write_padded(body, order.data, wifi_max_ssid);
     body.u8(ad_hoc_type);
     body.le16(priv.ibss_beacon_period);
     body.u8(0);
@@ -117,7 +116,7 @@ bool wlan_build_adhoc_start(dlan_priv_rec &priv, const dlan_command_order &order
     write_padded(body, wlan_rates_supported(false, bands), wlan_max_rates);
 
     std::uint8_t radio_type = bands & WLAN_BANDS_5GHZ ? 1 : 0;  // see WLAN_TLV_CHANNEL_BAND
-    if (bands & (WLAN_BAND_GN | WLAN_BAND_AN))
+    if (bands & WLAN_BANDS_HT)
         radio_type |= static_cast<std::uint8_t>(dlan_adapter.ibss_sec_chan << 4);
     wlan_append_channel_band(body, radio_type, channel);
     if (wlan_domain_apply_region(priv, bands) != 0)
@@ -154,7 +153,7 @@ bool wlan_build_adhoc_join(dlan_priv_rec &priv, const dlan_command_order &, byte
     std::uint16_t capability = wlan_capability_for(network) | privacy(priv);
 
     body.bytes(network.bssid);
-    write_padded(body, as_byte_span(network.ssid), name_field);
+    write_padded(body, as_byte_span(network.ssid), wifi_max_ssid);
     body.u8(ad_hoc_type);
     body.le16(network.beacon_period);
     body.fill(17);
@@ -193,6 +192,7 @@ void begin_network(dlan_priv_rec &priv, dlan_ibss_state state)
 bool fail_network(dlan_priv_rec &priv, dlan_request_rec *request)
 {
     if (priv.link_up) {
+        // Counts as connected, on purpose: wlan_reset_connection() reports the end.
         wifi_sta_set(WLAN_ADHOC);
         wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
         wlan_reset_connection(priv);

@@ -53,7 +53,7 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &, byte_
         auto type = static_cast<std::uint16_t>(has_wep ? priv.sec_auth_mode : DLAN_AUTH_OPEN);
         wlan_append_tlv(body, WLAN_TLV_AUTH_TYPE, dlan_bytes_of(type));
     }
-    bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
+    bool uses_ht = wlan_uses_ht(network);
     if (!uses_ht)
         wlan_append_channel_band(body, network.is_5ghz(), network.channel);
     wlan_append_security(body, priv, network);

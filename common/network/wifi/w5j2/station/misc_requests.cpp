@@ -9,38 +9,27 @@
 
 namespace {
 
-// --- transmit power, as groups of rates: see ../commands/common_commands.cpp
-
-// Rates are numbered from 0 in each class; powers are in dBm.
-struct power_group {
-    wlan_rate_class kind;
-    std::uint8_t first, last, step, lowest, highest, is_40_mhz;
-};
+// --- transmit power
 
 // Without groups, the module chooses the power.
-int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_request_rec &request)
+int send_power(dlan_priv_rec &priv, std::span<const wlan_power_group> groups,
+               dlan_request_rec &request)
 {
     constexpr std::uint16_t tlv_power_groups = 0x0154;
-    constexpr std::size_t group_size = 8;
-    std::array<std::uint8_t, 12 + 4 * group_size> body;
+    constexpr std::size_t most_groups = 4, tlv_header_size = 4;
+    std::array<std::uint8_t,
+               wlan_power_header_size + tlv_header_size + most_groups * sizeof(wlan_power_group)>
+        body;
     byte_writer out{body};
     out.le16(dlan_action_set);
     out.le16(0);
     out.le32(!groups.empty());
     if (!groups.empty()) {
         out.le16(tlv_power_groups);
-        out.le16(static_cast<std::uint16_t>(groups.size() * group_size));
+        out.le16(static_cast<std::uint16_t>(groups.size_bytes()));
     }
-    for (const power_group &group : groups) {
-        out.u8(group.kind);
-        out.u8(group.first);
-        out.u8(group.last);
-        out.u8(group.step);
-        out.u8(group.lowest);
-        out.u8(group.highest);
-        out.u8(group.is_40_mhz);
-        out.u8(0);
-    }
+    for (const wlan_power_group &group : groups)
+        out.bytes(dlan_bytes_of(group));
     return wlan_issue_command(
         priv, {.code = WLAN_CMD_POWER_TABLE, .action = dlan_action_set, .data = out.written()},
         &request);
@@ -54,8 +43,8 @@ int set_power_for_all(dlan_priv_rec &priv, dlan_request_rec &request)
     std::uint32_t dbm = request.get(8);
     if (dbm < priv.tx_power_min_dbm || dbm > priv.tx_power_max_dbm)
         return request.fail(DLAN_BAD_ARGUMENT);
-    auto power = static_cast<std::uint8_t>(dbm);
-    const power_group groups[] = {
+    auto power = static_cast<std::int8_t>(dbm);
+    const wlan_power_group groups[] = {
         {.kind = WLAN_DSSS_RATES, .last = 3, .lowest = power, .highest = power},
         {.kind = WLAN_OFDM_RATES, .last = 7, .lowest = power, .highest = power},
         {.kind = WLAN_HT_RATES, .last = 32, .lowest = power, .highest = power},
@@ -80,15 +69,15 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
     if (is_40_mhz && rates != WLAN_HT_RATES)
         return request.fail(DLAN_COMMAND_FAILED);
     auto first = static_cast<std::uint8_t>(rate - wlan_first_rate_of(rates));
-    auto power = static_cast<std::uint8_t>(request.get(12));
-    power_group group{.kind = rates,
-                      .first = first,
-                      .last = first,
-                      .lowest = power,
-                      .highest = power,
-                      .is_40_mhz = is_40_mhz};
+    auto power = static_cast<std::int8_t>(request.get(12));
+    wlan_power_group group{.kind = rates,
+                           .first = first,
+                           .last = first,
+                           .lowest = power,
+                           .highest = power,
+                           .is_40_mhz = is_40_mhz};
     if (count == range) {
-        group.highest = static_cast<std::uint8_t>(request.get(16));
+        group.highest = static_cast<std::int8_t>(request.get(16));
         group.step = static_cast<std::uint8_t>(request.get(20));
     }
     return send_power(priv, {&group, 1}, request);
@@ -100,10 +89,8 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
 int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     using namespace dlan_generic_ie;
-    constexpr std::uint32_t room_for_element = 256;
     std::uint32_t kind = request.get(kind_at), length = request.get(length_at);
     std::span<std::uint8_t> element = request.bytes(bytes_at, length);
-    request.bytes_done = bytes_at + room_for_element;
     if (kind == for_host_sleep) {
         dlan_adapter.hs_extra_tlv.clear();
         if (length > wlan_longest_wake_tlvs)
@@ -133,20 +120,18 @@ int region_request(dlan_priv_rec &, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
         return wlan_value_request(dlan_adapter.region_id, request);
-    if (!wlan_region_is_known(request.get(4)))
+    if (!wlan_region_is_known(request.get(dlan_first_value)))
         return request.fail(DLAN_BAD_ARGUMENT);
-    dlan_adapter.region_id = static_cast<std::uint16_t>(request.get(4));
+    dlan_adapter.region_id = static_cast<std::uint16_t>(request.get(dlan_first_value));
     dlan_adapter.region_id_bg = dlan_adapter.region_id_a =
         static_cast<std::uint8_t>(dlan_adapter.region_id);
-    request.bytes_done = 8;
     return apply_region(request, DLAN_REGION_REFUSES);
 }
 
-// Regions for 2.4 GHz (4) and for 5 GHz (4); 0 keeps what is set. For 5 GHz, 1 to 5 are parts of
-// the band: see regions.cpp.
+// Regions for 2.4 GHz (4) and for 5 GHz (4); 0 keeps what is set. That for 5 GHz may be a
+// wlan_5ghz_part.
 int band_regions_request(dlan_priv_rec &, dlan_request_rec &request)
 {
-    constexpr std::uint32_t last_part_of_5ghz = 5;
     std::uint8_t &bg = dlan_adapter.region_id_bg, &a = dlan_adapter.region_id_a;
     if (request.op == DLAN_GET) {
         request.set(4, bg);
@@ -156,7 +141,7 @@ int band_regions_request(dlan_priv_rec &, dlan_request_rec &request)
     std::uint32_t new_bg = request.get(4) ? request.get(4) : bg;
     std::uint32_t new_a = request.get(8) ? request.get(8) : a;
     if (!wlan_region_is_known(new_bg) ||
-        (!wlan_region_is_known(new_a) && new_a > last_part_of_5ghz))
+        (!wlan_region_is_known(new_a) && new_a > WLAN_5GHZ_WITHOUT_RADAR))
         return request.fail(DLAN_BAD_ARGUMENT);
     bg = static_cast<std::uint8_t>(new_bg);
     a = static_cast<std::uint8_t>(new_a);
@@ -310,7 +295,7 @@ template <wlan_mib_object number>
 int mib_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
-        return wlan_set_mib(priv, number, request.get(4), &request);
+        return wlan_set_mib(priv, number, request.get(dlan_first_value), &request);
     return wlan_issue_command(priv, {.code = WLAN_CMD_MIB_VALUE, .sub_id = number}, &request);
 }
 

@@ -1,5 +1,6 @@
 // network_choice.cpp: which of the networks found suits the station's settings.
 #include "common/network/wifi/frames/security_elements.h"
+#include "common/network/wifi/w5j2/data/data.h"
 #include "common/network/wifi/w5j2/station/station_parts.h"
 
 namespace {
@@ -12,9 +13,7 @@ bool band_is_allowed(const bss_entry &network)
 // With 802.11n a network must offer CCMP, or TKIP: nothing else is known there.
 bool has_known_cipher(const dlan_priv_rec &priv, const bss_entry &network, byte_span element)
 {
-    bool uses_ht = network.has_ht() && priv.net_mode == WLAN_INFRASTRUCTURE &&
-                   dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
-    if (!uses_ht)
+    if (priv.net_mode != WLAN_INFRASTRUCTURE || !wlan_uses_ht(network))
         return true;
     std::optional<wifi_security> security = wifi_read_security_element(element);
     return security && security->pairwise & (WIFI_CIPHER_CCMP | WIFI_CIPHER_TKIP);

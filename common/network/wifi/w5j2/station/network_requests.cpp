@@ -81,7 +81,7 @@ int leave_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // A wlan_bss_mode (4).
 int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    auto mode = static_cast<wlan_bss_mode>(request.get(4));
+    auto mode = static_cast<wlan_bss_mode>(request.get(dlan_first_value));
     if (request.op == DLAN_GET || mode == priv.net_mode || mode == WLAN_ANY_MODE)
         return wlan_value_request(priv.net_mode, request);
     int status = wlan_request_disconnect(priv, nullptr);
@@ -156,7 +156,6 @@ int channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_BAD_ARGUMENT);
     request.set(4, channel->channel);
     request.set(8, channel->frequency);
-    request.bytes_done = 12;
     return DLAN_DONE;
 }
 
@@ -198,11 +197,13 @@ int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return wlan_value_request(priv.ibss_channel, request);
     if (request.op == DLAN_GET)
         return wlan_issue_command(priv, {.code = WLAN_CMD_RF_CHANNEL}, &request);
-    priv.ibss_channel = static_cast<std::uint8_t>(request.get(4));
+    priv.ibss_channel = static_cast<std::uint8_t>(request.get(dlan_first_value));
     priv.ibss_chan_stale = false;
-    return wlan_issue_command(
-        priv, {.code = WLAN_CMD_RF_CHANNEL, .action = dlan_action_set, .data = request.bytes(4, 2)},
-        &request);
+    return wlan_issue_command(priv,
+                              {.code = WLAN_CMD_RF_CHANNEL,
+                               .action = dlan_action_set,
+                               .data = request.bytes(dlan_first_value, 2)},
+                              &request);
 }
 
 // --- addresses and filters
@@ -210,7 +211,6 @@ int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // The interface's address (6).
 int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    request.bytes_done = 10;
     if (request.op == DLAN_GET) {
         request.write(priv.mac_addr);
         return DLAN_DONE;
@@ -235,7 +235,6 @@ int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
         priv.rx_filter_bits |= all_multicast;
     bool has_list = mode != DLAN_ALL_FRAMES && mode != DLAN_ALL_GROUPS && count != 0;
     bool has_new_bits = priv.rx_filter_bits != old_bits;
-    request.bytes_done = 204;
 
     int status = DLAN_DONE;
     if (has_list)
@@ -292,7 +291,6 @@ int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
     info.association_id = response.le16();
     std::copy_n(network.rates.begin(), std::min(network.rates.size(), wlan_max_rates), info.rates);
     request.write(info);
-    request.bytes_done = 136;
     return DLAN_DONE;
 }
 
@@ -302,7 +300,6 @@ int firmware_request(dlan_priv_rec &priv, dlan_request_rec &request)
     request.set(4, dlan_adapter.fw_release);
     request.write(priv.mac_addr, 8);
     request.set(14, dlan_adapter.ht_mcs_chip, 1);
-    request.bytes_done = 16;
     return DLAN_DONE;
 }
 
@@ -342,7 +339,8 @@ constexpr request_row information_requests[] = {
     {WLAN_REQ_VERSION_TEXT,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
          return wlan_issue_command(
-             priv, {.code = WLAN_CMD_VERSION_EXT, .data = request.bytes(4, 4)}, &request);
+             priv, {.code = WLAN_CMD_VERSION_EXT, .data = request.bytes(dlan_first_value, 4)},
+             &request);
      }},
     {WLAN_REQ_BSS_INFO, connection_request},
 };

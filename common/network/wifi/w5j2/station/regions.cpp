@@ -23,8 +23,7 @@ constexpr channel_range ranges_2ghz[] = {
     {wifi_region_china, 1, 13, 20},
     {wifi_region_japan, 1, 14, 20},
 };
-// In steps of four channels. Regions 1 to 5 are no countries but parts of the band, which
-// WLAN_REQ_BAND_REGIONS can choose.
+// In steps of four channels.
 constexpr channel_range ranges_5ghz[] = {
     {wifi_region_us, 36, 48, 20},
     {wifi_region_us, 52, 64, 20, true},
@@ -52,12 +51,12 @@ constexpr channel_range ranges_5ghz[] = {
     {wifi_region_japan, 36, 48, 23},
     {wifi_region_japan, 52, 64, 23, true},
     {wifi_region_japan, 100, 140, 23, true},
-    {1, 36, 48, 20},
-    {2, 52, 64, 20, true},
-    {3, 100, 140, 20, true},
-    {4, 149, 165, 20},
-    {5, 36, 48, 20},
-    {5, 149, 165, 20},
+    {WLAN_5GHZ_36_TO_48, 36, 48, 20},
+    {WLAN_5GHZ_52_TO_64, 52, 64, 20, true},
+    {WLAN_5GHZ_100_TO_140, 100, 140, 20, true},
+    {WLAN_5GHZ_149_TO_165, 149, 165, 20},
+    {WLAN_5GHZ_WITHOUT_RADAR, 36, 48, 20},
+    {WLAN_5GHZ_WITHOUT_RADAR, 149, 165, 20},
 };
 // A triplet of a network's country element gives a first channel and a count. It stands for so many
 // channels in this order.

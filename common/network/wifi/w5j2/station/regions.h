@@ -13,6 +13,7 @@
 
 constexpr std::uint8_t WLAN_BANDS_2GHZ = WLAN_BAND_B | WLAN_BAND_G | WLAN_BAND_GN;
 constexpr std::uint8_t WLAN_BANDS_5GHZ = WLAN_BAND_A | WLAN_BAND_AN;
+constexpr std::uint8_t WLAN_BANDS_HT = WLAN_BAND_GN | WLAN_BAND_AN;  // with 802.11n
 
 struct wlan_channel {
     std::uint8_t channel;
@@ -31,6 +32,16 @@ struct wlan_band_channels {
     bool serves(std::uint8_t band_set) const;
 };
 using wlan_channel_tables = std::array<wlan_band_channels, 2>;
+
+// Parts of the 5 GHz band, by their channels. WLAN_REQ_BAND_REGIONS takes them in place of a
+// region.
+enum wlan_5ghz_part : std::uint8_t {
+    WLAN_5GHZ_36_TO_48 = 1,
+    WLAN_5GHZ_52_TO_64 = 2,
+    WLAN_5GHZ_100_TO_140 = 3,
+    WLAN_5GHZ_149_TO_165 = 4,
+    WLAN_5GHZ_WITHOUT_RADAR = 5,  // the first and the last of these
+};
 
 // Whether it is one of wifi_region_codes.
 bool wlan_region_is_known(std::uint32_t code);

@@ -61,7 +61,8 @@ wanted_networks read_wanted(const user_scan_config *user)
     for (const auto &ssid : user->ssids) {
         if (ssid.text[0] == 0 && ssid.max_length == 0)
             break;
-        wanted.ssids.emplace_back(std::string{ssid.text, strnlen(ssid.text, 32)}, ssid.max_length);
+        wanted.ssids.emplace_back(std::string{ssid.text, strnlen(ssid.text, wifi_max_ssid)},
+                                  ssid.max_length);
     }
     return wanted;
 }
@@ -85,7 +86,7 @@ void write_header(byte_writer &out, const dlan_priv_rec &priv, const wanted_netw
     std::uint8_t bands =
         is_infrastructure ? dlan_adapter.sta_band_set : dlan_adapter.adhoc_band_set;
     wlan_append_tlv(out, WLAN_TLV_RATES, wlan_rates_supported(is_infrastructure, bands));
-    if (dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN))
+    if (dlan_adapter.sta_band_set & WLAN_BANDS_HT)
         wlan_ht_capabilities_tlv(out, {}, !(dlan_adapter.sta_band_set & WLAN_BANDS_2GHZ));
     if (priv.wps_elem_saved.size() > 2)
         wlan_append_tlv(out, tlv_wps, byte_span{priv.wps_elem_saved}.subspan(2));
@@ -334,7 +335,6 @@ int settings_request(dlan_request_rec &request)
             *value = wanted;
         at += 4;
     }
-    request.bytes_done = 8;  // less than there is, but nothing reads it
     return DLAN_DONE;
 }
 
@@ -379,13 +379,14 @@ int wlan_scan_for_ssid(dlan_priv_rec &priv, dlan_request_rec *request, const std
     station_state.networks.forget(ssid);
     user_scan_config user{};
     user.keep_previous = true;
-    std::copy_n(ssid.begin(), std::min<std::size_t>(ssid.size(), 32), user.ssids[0].text);
+    std::copy_n(ssid.begin(), std::min<std::size_t>(ssid.size(), wifi_max_ssid),
+                user.ssids[0].text);
     return wlan_start_scan(priv, request, &user);
 }
 
 // WLAN_REQ_SCAN_FOR_SSID has the name's length at 12 and the name at 16; WLAN_REQ_SCAN_BY_PLAN a
-// user_scan_config at 8. Any other get reads how many networks are known at 4, and
-// wlan_last_scan_seconds() at 12.
+// user_scan_config at 8. Any get but that of WLAN_REQ_SCAN_SETTINGS reads how many networks are
+// known at 4, and wlan_last_scan_seconds() at 12.
 int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() == WLAN_REQ_SCAN_SETTINGS && request.op == DLAN_GET)
@@ -393,7 +394,6 @@ int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (request.op == DLAN_GET) {
         request.set(4, static_cast<std::uint32_t>(station_state.networks.entries().size()));
         request.set(12, station_state.last_scan_seconds);
-        request.bytes_done = 16;
         return DLAN_DONE;
     }
     // A running scan can only be cancelled. Its report serves those too who want another one.
@@ -408,7 +408,7 @@ int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
     case WLAN_REQ_SCAN:
         return wlan_start_scan(priv, &request);
     case WLAN_REQ_SCAN_FOR_SSID: {
-        std::size_t length = std::min(request.get(12), 32u);
+        std::size_t length = std::min(request.get(12), wifi_max_ssid);
         return wlan_scan_for_ssid(priv, &request, std::string{as_text(request.bytes(16, length))});
     }
     case WLAN_REQ_SCAN_BY_PLAN: {

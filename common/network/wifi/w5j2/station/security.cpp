@@ -198,7 +198,7 @@ int key_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // A dlan_auth_mode (4).
 int auth_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    if (request.op == DLAN_SET && request.get(4) == DLAN_AUTH_NETWORK_EAP)
+    if (request.op == DLAN_SET && request.get(dlan_first_value) == DLAN_AUTH_NETWORK_EAP)
         wlan_store_wpa_elem(priv, {});
     return wlan_value_request(priv.sec_auth_mode, request);
 }
@@ -209,7 +209,7 @@ int wpa_request(dlan_priv_rec &priv, dlan_request_rec &request)
     bool is_on = priv.sec_wpa_on || priv.sec_rsn_on;
     if (request.op == DLAN_GET)
         return wlan_value_request(is_on, request);
-    if (request.get(4) == 0)
+    if (request.get(dlan_first_value) == 0)
         wlan_store_wpa_elem(priv, {});
     priv.ibss_aes_key_len = 0;
     return DLAN_DONE;
@@ -220,7 +220,7 @@ int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
         return wlan_value_request(priv.sec_wapi_on, request);
-    if (request.get(4) == 0)
+    if (request.get(dlan_first_value) == 0)
         wlan_store_wapi_elem(priv, {});
     return DLAN_DONE;
 }
@@ -262,7 +262,7 @@ int port_control_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
         return wlan_value_request(priv.eapol_port_ctrl, request);
-    bool on = request.get(4);
+    bool on = request.get(dlan_first_value);
     if (on)
         priv.eapol_port_open = false;
     else if (priv.eapol_port_ctrl)
@@ -309,13 +309,13 @@ int wlan_wps_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_UNSUPPORTED);
     if (request.op == DLAN_GET)
         return wlan_value_request(priv.wps_active, request);
-    priv.wps_active = priv.wps_active || request.get(4) == 1;
+    priv.wps_active = priv.wps_active || request.get(dlan_first_value) == 1;
     return DLAN_DONE;
 }
 
 int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element)
 {
-    constexpr std::size_t least_wps = 7;  // a shorter one removes that for probe requests
+    constexpr std::size_t least_wps = 7;  // a shorter element only removes the stored one
     if (element.empty()) {
         priv.assoc_ie_buf.clear();
         priv.wps_active = false;

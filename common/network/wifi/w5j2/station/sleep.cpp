@@ -95,7 +95,7 @@ bool wlan_ret_ps_mode(dlan_priv_rec &, byte_reader body, dlan_request_rec *reque
         return true;
     dlan_adapter.power_save_mode = kinds & (SLEEP_BETWEEN_BEACONS | SLEEP_AS_ACCESS_POINT);
     if (request && request->sub_id() == WLAN_REQ_PS_MODE)
-        request->set(4, (kinds & SLEEP_BETWEEN_BEACONS) != 0);
+        request->set(dlan_first_value, (kinds & SLEEP_BETWEEN_BEACONS) != 0);
     if (request && request->sub_id() == WLAN_REQ_UAP_PS_MODE)
         reply_access_point_sleep(kinds, body, *request);
     return true;
@@ -182,7 +182,8 @@ int wlan_pm_ioctl_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
 // Whether nothing waits for the module (4).
 int wlan_pm_ioctl_idle_check(dlan_priv_rec &, dlan_request_rec &request)
 {
-    request.set(4, !wlan_has_commands() && wlan_bypass_idle() && wlan_wmm_all_idle());
+    request.set(dlan_first_value,
+                !wlan_has_commands() && wlan_bypass_idle() && wlan_wmm_all_idle());
     return DLAN_DONE;
 }
 
@@ -191,7 +192,7 @@ int beacon_sleep_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
         return wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE}, &request);
-    bool on = request.get(4) != 0;
+    bool on = request.get(dlan_first_value) != 0;
     dlan_adapter.power_save_mode = on;
     int status = wlan_issue_command(priv,
                                     {.code = WLAN_CMD_PS_MODE,
@@ -221,7 +222,6 @@ int beacon_sleep_parameters(dlan_priv_rec &, dlan_request_rec &request)
         else
             kept = i == third && value == minus_one ? 0 : static_cast<std::uint16_t>(value);
     }
-    request.bytes_done = 8;  // less than there is, but nothing reads it
     return DLAN_DONE;
 }
 

@@ -21,7 +21,7 @@ struct channel_run {
     std::uint8_t first, count;
 };
 struct supported_row {
-    std::uint8_t region;  // the module's number, or 1 to 5, as in regions.cpp; 0: all others
+    std::uint8_t region;  // such as wifi_region_us, or a wlan_5ghz_part; 0: all others
     std::vector<channel_run> runs;
 };
 // For the element "supported channels". In some regions that isn't quite what regions.cpp allows.
@@ -35,12 +35,12 @@ const supported_row supported_2ghz[] = {
     {0, {{1, 11}}},
 };
 const supported_row supported_5ghz[] = {
-    {1, {{36, 4}}},
-    {2, {{52, 4}}},
-    {3, {{100, 11}}},
-    {4, {{149, 5}}},
+    {WLAN_5GHZ_36_TO_48, {{36, 4}}},
+    {WLAN_5GHZ_52_TO_64, {{52, 4}}},
+    {WLAN_5GHZ_100_TO_140, {{100, 11}}},
+    {WLAN_5GHZ_149_TO_165, {{149, 5}}},
     {wifi_region_china, {{149, 5}}},
-    {5, {{36, 4}, {149, 5}}},
+    {WLAN_5GHZ_WITHOUT_RADAR, {{36, 4}, {149, 5}}},
     {wifi_region_us, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
     {wifi_region_canada, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
     {wifi_region_france, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
@@ -166,7 +166,8 @@ constexpr std::size_t peer_power_size = 9, channel_switch_size = 3;
 bool answer_peer_power(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     if (request)
-        std::ranges::copy(body.bytes(peer_power_size), request->bytes(4, peer_power_size).begin());
+        std::ranges::copy(body.bytes(peer_power_size),
+                          request->bytes(dlan_first_value, peer_power_size).begin());
     return true;
 }
 

@@ -36,7 +36,7 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
     dlan_adapter.sta_band_set = static_cast<std::uint8_t>(station);
     dlan_adapter.adhoc_band_set = static_cast<std::uint8_t>(ad_hoc);
     dlan_adapter.ibss_sec_chan = static_cast<std::uint8_t>(request.get(16));
-    dlan_adapter.ibss_11n_on = ad_hoc & (WLAN_BAND_GN | WLAN_BAND_AN);
+    dlan_adapter.ibss_11n_on = ad_hoc & WLAN_BANDS_HT;
     priv.ibss_chan_stale = false;
     auto is_there = [](unsigned wanted) {
         return wlan_region_lookup_channel(dlan_adapter.adhoc_band_set, wanted).has_value();
@@ -55,14 +55,14 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t any = 0xFFFF;
-    std::uint32_t antennas = request.get(4), count = dlan_adapter.antenna_count;
+    std::uint32_t antennas = request.get(dlan_first_value), count = dlan_adapter.antenna_count;
     bool is_known = antennas == any ? count > 1 : antennas != 0 && antennas >> count == 0;
     if (request.op == DLAN_SET && !is_known)
         return request.fail(DLAN_BAD_ARGUMENT);
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_ANTENNA,
                                .action = request.op == DLAN_SET ? dlan_action_set : dlan_action_get,
-                               .data = request.bytes(4, 4)},
+                               .data = request.bytes(dlan_first_value, 4)},
                               &request);
 }
 
@@ -84,9 +84,9 @@ int domain_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     switch (request.sub_id()) {
     case WLAN_REQ_DOMAIN_ENABLED:
-        if (request.op == DLAN_GET || priv.dot11d_wanted == (request.get(4) != 0))
+        if (request.op == DLAN_GET || priv.dot11d_wanted == (request.get(dlan_first_value) != 0))
             return wlan_value_request(priv.dot11d_wanted, request);
-        return wlan_domain_enable(priv, request.get(4) != 0, &request);
+        return wlan_domain_enable(priv, request.get(dlan_first_value) != 0, &request);
     case WLAN_REQ_DOMAIN_FORGET:
         station_state.learned_channels.clear();
         return DLAN_DONE;

@@ -12,11 +12,14 @@ std::uint32_t wlan_last_scan_seconds();
 
 // --- elements
 
-// Takes a whole element for the next association request. WPA and RSN replace each other, and end a
-// session of Wi-Fi Protected Setup; WAPI replaces the last WAPI; others are added. One of Wi-Fi
-// Protected Setup goes into probe requests instead, while no session is on. An empty element ends
-// the session and removes all, but WAPI and what goes into probe requests. Returns 0, or -1 when
-// there is no room.
+// Takes a whole element for requests to networks. Returns 0, or -1 when there is no room.
+//
+//     element              goes into               and
+//     WPA, RSN             association requests    replaces the last of both, ends a WPS session
+//     WAPI                 association requests    replaces the last WAPI
+//     WPS, in no session   probe requests          replaces the last WPS there
+//     any other            the next association    is added to those there
+//     empty                -                       removes WPA, RSN and others, ends a WPS session
 int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element);
 // Stores the element WPA or RSN, or removes it with an empty one; all others stay. Returns 0, or -1
 // for one that is too long.
@@ -24,5 +27,5 @@ int wlan_store_wpa_elem(dlan_priv_rec &priv, byte_span element);
 // WLAN_REQ_CUSTOM_IE: elements that the module adds to other frames. For both interfaces. Returns a
 // dlan_status.
 int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request);
-// Forgets those of this interface, as the module has.
+// Forgets this interface's custom elements, which the module has forgotten too.
 void wlan_custom_elements_reset(const dlan_priv_rec &priv);

@@ -113,19 +113,14 @@ void ask(dlan_priv_rec &priv, byte_span)
     wlan_issue_command(priv, {.code = code, .action = action});
 }
 
-void nothing(dlan_priv_rec &, byte_span) {}
-
 // The first column has the module's own numbers of events, here and below. Those that concern both
 // interfaces have names.
 constexpr struct {
     std::uint16_t event;
     handler handle;
 } handlers[] = {
-    {1, nothing},
     {3, disconnect<&dlan_adapter_rec::cnt_link_lost>},
     {4, adhoc_peer_seen},
-    {6, nothing},
-    {7, nothing},
     {8, deauthenticated},
     {9, disconnect<&dlan_adapter_rec::cnt_disassoc>},
     {WLAN_EVENT_AWAKE, awake},
@@ -133,7 +128,6 @@ constexpr struct {
     {17, adhoc_peers_lost},
     {19, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_stop(priv); }},
     {20, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_resume(priv); }},
-    {21, nothing},
     {22, ask<WLAN_CMD_REPORT_QUERY, dlan_action_set>},
     {23, wmm_changed},
     {30, ask<WLAN_CMD_NETWORK_STATUS, dlan_action_get>},

@@ -182,10 +182,9 @@ template <typename Value>
 int wlan_value_request(Value &kept, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
-        kept = static_cast<Value>(request.get(4));
+        kept = static_cast<Value>(request.get(dlan_first_value));
     else
-        request.set(4, static_cast<std::uint32_t>(kept));
-    request.bytes_done = 8;
+        request.set(dlan_first_value, static_cast<std::uint32_t>(kept));
     return DLAN_DONE;
 }
 

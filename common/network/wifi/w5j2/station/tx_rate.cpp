@@ -109,8 +109,8 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
         station_state.data_rate = rate;
     if (!request)
         return true;
-    if (request->sub_id() == WLAN_REQ_RATE_CONFIG) {
-        request->set(rate_value_at, request->get(rate_kind_at) ? rate : rate_number(index, flags));
+    if (request->sub_id() == WLAN_REQ_RATE_CONFIG) {  // asks only for 500 kbit/s
+        request->set(rate_value_at, rate);
         return true;
     }
     // Numbers of the rates sent and received with (4 each), and for both whether they have 40 MHz
@@ -121,7 +121,6 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
     request->set(16, (flags & WLAN_RATE_SHORT_GUARD) != 0);
     request->set(20, (priv.rx_rate_flags & WLAN_RATE_40_MHZ) != 0);
     request->set(24, (priv.rx_rate_flags & WLAN_RATE_SHORT_GUARD) != 0);
-    request->bytes_done = 204;  // more than there is, but nothing reads it
     return true;
 }
 
@@ -138,10 +137,8 @@ bool wlan_ret_radio_control(dlan_priv_rec &, byte_reader body, dlan_request_rec 
 {
     body.skip(2);
     dlan_adapter.radio_on = body.le16() != 0;
-    if (request) {
-        request->set(4, dlan_adapter.radio_on);
-        request->bytes_done = 24;
-    }
+    if (request)
+        request->set(dlan_first_value, dlan_adapter.radio_on);
     return !body.failed();
 }
 
@@ -172,7 +169,6 @@ std::uint8_t lowest_rate()
 int wlan_rate_ioctl_get_rate_value(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     request.set(rate_automatic_at, priv.rate_auto);
-    request.bytes_done = 16;
     if (priv.link_up)
         return wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY}, &request);
     if (std::uint8_t rate = lowest_rate())
@@ -224,7 +220,6 @@ int supported_rates_request(dlan_priv_rec &priv, dlan_request_rec &request)
     std::ranges::fill(request.bytes(4, 32), 0);
     byte_span rates = wlan_rates_supported(mode == WLAN_INFRASTRUCTURE, bands);
     std::ranges::copy(rates, request.bytes(4, rates.size()).begin());
-    request.bytes_done = 36;
     return DLAN_DONE;
 }
 
@@ -255,13 +250,13 @@ int wlan_rate_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int wlan_radio_ioctl_radio_control(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     bool is_set = request.op == DLAN_SET;
-    if (is_set && dlan_adapter.radio_on == (request.get(4) != 0))
+    if (is_set && dlan_adapter.radio_on == (request.get(dlan_first_value) != 0))
         return DLAN_DONE;
     if (is_set && priv.link_up)
         return DLAN_FAILED;
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_RADIO_CONTROL,
                                .action = is_set ? dlan_action_set : dlan_action_get,
-                               .data = request.bytes(4, 4)},
+                               .data = request.bytes(dlan_first_value, 4)},
                               &request);
 }

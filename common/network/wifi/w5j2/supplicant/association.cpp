@@ -147,6 +147,8 @@ void sup_on_scan_results(wpa_supplicant &wpa_s)
         sup_request_scan(wpa_s, are_first ? 0 : not_found_ms);
 }
 
+// Doesn't wait for wlan_scan_lock(): somebody may hold it for longer than the access point waits
+// for the handshake. Until that is done, no scan empties the table.
 void sup_refresh_ap_ies(wpa_supplicant &wpa_s)
 {
     std::vector<w5j2_network> found;
