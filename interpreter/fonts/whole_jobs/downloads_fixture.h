@@ -12,7 +12,7 @@
 
 #include "interpreter/fonts/scaler/dejavu_fixture.h"
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
-#include "interpreter/languages/pclxl/testing_job.h"
+#include "interpreter/languages/pclxl/job_fixture.h"
 
 namespace font_jobs {
 

@@ -11,7 +11,7 @@
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/fill/pool.h"
 #include "interpreter/graphics/path/path.h"
-#include "interpreter/host/testing_rounds.h"
+#include "interpreter/host/rounds_fixture.h"
 
 constexpr int canvas_size = 160;
 

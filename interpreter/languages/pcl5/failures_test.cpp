@@ -1,5 +1,5 @@
 // Jobs that are cancelled, that break off, or that run out of memory.
-#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/memory_space.h"
 

@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/languages/pclxl/job_fixture.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
-#include "interpreter/languages/pclxl/testing_job.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {
