@@ -31,12 +31,12 @@ struct PDIbitmapHeader {
 // fatal.
 PDIbitmapHeader PDIfbuiltInHeader(byte_span file);
 
-// Its character, which is made at first use and kept in `table`. Null without memory, and for an
-// index that it doesn't have.
+// A character of the resident font, which is made at first use and kept in `table`. Null without
+// memory, and for an index that the font doesn't have.
 DLCharacter *PDIfbuiltInChar(byte_span file, PDIcharTable &table, std::uint16_t index);
 
 // The header of a font on mass storage. None for a file of another kind, or a damaged one.
 std::optional<PDIbitmapHeader> PDIfmassHeader(byte_span file);
 
-// Stores all its characters but the damaged ones. False without memory.
+// Stores all characters of a font on mass storage but the damaged ones. False without memory.
 bool PDIfmassChars(byte_span file, const PDIbitmapHeader &header, PDIcharTable &table);

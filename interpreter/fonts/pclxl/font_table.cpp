@@ -17,7 +17,6 @@ namespace {
 
 constexpr int initial_size = 150, growth_step = 50, most_fonts = 32767;
 constexpr int most_instances = 64;  // of one font
-constexpr std::uint8_t reclaim_step = 6;
 
 struct {
     XLFONT **fonts;
@@ -118,8 +117,8 @@ bool XLfontinit()
         DBGwarn(DBGPDI1FONTS, "XLfontinit: cannot allocate %d XLFONT array\n", initial_size);
         return false;
     }
-    table.reclaimer_id = PMRegisterReclaimSimple("ReclaimFontCacheXL", &PMGlobalSpace, reclaim_step,
-                                                 ReclaimFontCacheXL);
+    table.reclaimer_id = PMRegisterReclaimSimple("ReclaimFontCacheXL", &PMGlobalSpace,
+                                                 PM_STEP_XL_FONTS, ReclaimFontCacheXL);
     if (!add_scalable_fonts() || !PDI1scanBitmapFiles(XLfadd)) {
         XLfontterm();
         return false;

@@ -54,7 +54,8 @@ std::optional<int> XLsymbolSetFromFontName(XLFontName name)
     if (!asks_for_line_printer(name))
         return std::nullopt;
     std::string_view tail = as_text(name.bytes).substr(line_printer_prefix.size());
-    tail.remove_prefix(tail.starts_with(' '));
+    if (tail.starts_with(' '))
+        tail.remove_prefix(1);
     unsigned number = 0;
     if (std::from_chars(&tail.front(), &tail.back(), number).ptr != &tail.back())
         return std::nullopt;

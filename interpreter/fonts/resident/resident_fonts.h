@@ -34,6 +34,30 @@ constexpr PDIcollections FRS_TEXT_COMPLEMENT{0xff, 0xff, 0xff, 0xff, 0x00, 0x23,
 
 constexpr int FRS_ADVANCE_EM = 26458;  // units to the em, as in groff's metrics
 
+// The low 12 bits of a typeface are its family; the others say who made it.
+enum FRSfamily : std::uint16_t {
+    FRS_FAMILY_LINE_PRINTER = 0,
+    FRS_FAMILY_COURIER = 3,
+    FRS_FAMILY_HELVETICA = 4,
+    FRS_FAMILY_PALATINO = 15,
+    FRS_FAMILY_AVANT_GARDE = 31,
+    FRS_FAMILY_DINGBATS = 45,
+    FRS_FAMILY_BOOKMAN = 47,
+    FRS_FAMILY_NEW_CENTURY_SCHOOLBOOK = 127,
+    FRS_FAMILY_ARIAL = 218,
+    FRS_FAMILY_SYMBOL = 302,
+    FRS_FAMILY_TIMES = 517,
+    FRS_FAMILY_WINGDINGS = 2730,
+};
+
+constexpr FRSfamily FRSfamilyOf(std::uint16_t typeface)
+{
+    return static_cast<FRSfamily>(typeface & 0xfff);
+}
+
+constexpr std::uint16_t FRS_COURIER = 4099, FRS_COURIER_PS = 24579, FRS_LETTER_GOTHIC = 4102;
+constexpr std::uint16_t FRS_ARIAL = 16602;
+
 // The typefaces that have only Arabic or only Hebrew letters.
 constexpr std::uint16_t FRS_NASKH = 4124, FRS_KOUFI = 4264, FRS_RYADH = 4859;
 constexpr std::uint16_t FRS_MIRYAM = 16584, FRS_DAVID = 16585, FRS_NARKIS = 16587;

@@ -6,13 +6,10 @@
 
 #include <algorithm>
 
+#include "interpreter/fonts/resident/catalogue_fixture.h"
 #include "interpreter/fonts/scaler/scaler.h"
 
 namespace {
-
-// Places in the catalogue.
-constexpr int cg_times = 0, courier = 23, times_new = 39, symbol = 43, wingdings = 44;
-constexpr int dingbats = 79, david = 80, last_font = 92;
 
 // The faces of one font, read from the built-in files.
 class faces_of {

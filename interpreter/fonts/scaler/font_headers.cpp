@@ -170,8 +170,10 @@ bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
     return tables.has_value();
 }
 
-// A file doesn't say which collections of characters the font has. An unbound font gets all those
-// for Unicode (bits 31 to 22), and a bound one none, since it prints its own symbol set only.
+// A file doesn't say which collections of characters the font lacks: the set bits of the
+// complement. An unbound font is taken to have all those for Unicode (bits 31 to 22), and a bound
+// one none, since it prints its own symbol set only. The last three bits say that the font is
+// indexed by Unicode.
 FRSfontinfo describeFile(byte_span descriptor, bool isBound)
 {
     auto word = [&](int offset) { return readerAt(descriptor, offset).be16(); };

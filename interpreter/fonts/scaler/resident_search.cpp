@@ -16,9 +16,6 @@ constexpr double least_stretch = 0.4, most_stretch = 1.25;
 
 constexpr std::uint16_t no_code = 0xffff;
 
-// Typefaces.
-constexpr std::uint16_t courier = 4099, courier_ps = 24579, letter_gothic = 4102, arial = 16602;
-
 struct Replacement {
     std::uint16_t from, to;
 };
@@ -38,9 +35,9 @@ bool isAmong(int value, std::initializer_list<int> values)
 // that they download. 0xefee is private as well, and no face has it.
 std::uint16_t standardCode(const FRSresidentFont &font, std::uint16_t code)
 {
-    if (code == 0xf161 && isAmong(font.typeface, {courier, courier_ps, letter_gothic}))
+    if (code == 0xf161 && isAmong(font.typeface, {FRS_COURIER, FRS_COURIER_PS, FRS_LETTER_GOTHIC}))
         return u'⌐';
-    if (code == 0xf232 && font.typeface == arial && font.weight == 0)
+    if (code == 0xf232 && font.typeface == FRS_ARIAL && font.weight == 0)
         return 'i';
     // clang-format off
     return replace(code, {{0xf151, u'’'}, {0xf15f, u'¤'}, {0xf160, u'ℓ'}, {0xf163, u'¬'},

@@ -2,17 +2,16 @@
 
 #include <random>
 
+#include "interpreter/fonts/resident/catalogue_fixture.h"
 #include "interpreter/fonts/resident/resident_fonts.h"
+#include "interpreter/fonts/scaler/dejavu_fixture.h"
 #include "interpreter/fonts/scaler/soft_font.h"
-#include "interpreter/fonts/scaler/testing_fonts.h"
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/fill/fill.h"
 
 namespace {
 
-using namespace testing_fonts;
-
-constexpr int cg_times = 0, courier = 23, naskh = 87;  // places in the catalogue
+using namespace dejavu;
 
 // The memory must be back when the body has ended.
 void with_scaler(const std::function<void()> &body)
@@ -318,16 +317,18 @@ TEST(Scaler, draws_right_or_says_that_memory_is_short)
     with_scaler([] {
         for (FRSfonthandle font : {resident(courier), whole_dejavu}) {
             const picture right = rip(at(font), '@');
-            for (int failures : {1, 8, 1000})
-                for (int served = 0, unused = 0; unused < failures; ++served) {
+            for (int failures : {1, 8, 1000}) {
+                bool has_failed = true;
+                for (int served = 0; has_failed; ++served) {
                     FRSreleasefont();
                     PDIMemCacheFlush();
                     bitfieldFailRequests(served, failures);
                     picture made = rip(at(font), '@');
-                    unused = bitfieldFailRequests(0, 0);
+                    has_failed = bitfieldStopFailing();
                     EXPECT_TRUE(made == right || made.is_outline || made.result == FRS_LIMCHEK)
                         << served << " served, " << failures << " refused";
                 }
+            }
         }
     });
 }

@@ -64,28 +64,26 @@ constexpr columns soft_columns[] = {
 };
 
 struct samples {
-    int family;  // the low 12 bits of the typeface
+    FRSfamily family;
     const char *first, *second;
 };
 constexpr const char *upper_half =
     "\xa1\xa2\xa3\xa4\xa5\xb1\xb2\xb3\xb4\xb5\xb6\xb7\xb8\xb9\xba\xdb"
     "\xde\xe0\xe3\xe8\x9b\x9c\x9d\x9e";
-constexpr samples scalable_samples{0, "`abCDEfghijKLmnoPQu($)@#&0123'", upper_half};
-constexpr samples bitmap_samples{0, "`ABCDEfghij[|}@#^&=123'", upper_half};
-constexpr int symbol = 302, wingdings = 2730, dingbats = 45;
+constexpr samples scalable_samples{{}, "`abCDEfghijKLmnoPQu($)@#&0123'", upper_half};
+constexpr samples bitmap_samples{{}, "`ABCDEfghij[|}@#^&=123'", upper_half};
 constexpr samples picture_samples[] = {
-    {symbol, "\341abcdefghijklmnopq\362rstuvwxyzJV\361",
+    {FRS_FAMILY_SYMBOL, "\341abcdefghijklmnopq\362rstuvwxyzJV\361",
      "$Y*@\xd6\xc0\xd1\xb4X\xb6\xa6\xa5\xb1W\xc3\xa7\xc2\xc4S"},
-    {wingdings, "\x9a\xa9\xb4\xf4\xfc=8([BP\xb6\xc1NML\\D2'\xa5\x9b",
+    {FRS_FAMILY_WINGDINGS, "\x9a\xa9\xb4\xf4\xfc=8([BP\xb6\xc1NML\\D2'\xa5\x9b",
      "\xd8\xf1QO+\xb3\x86\x94vtE{m$-]\xb4T6&\xd7"},
-    {dingbats, "ABCDEfghij", "\xa1\xa2\xb3\xb4\xb6\xb8\xb9\xbb\xbd\xc1#$"},
+    {FRS_FAMILY_DINGBATS, "ABCDEfghij", "\xa1\xa2\xb3\xb4\xb6\xb8\xb9\xbb\xbd\xc1#$"},
 };
 
 constexpr int bitmap_sets[] = {SYMSET_ROMAN8,         SYMSET_PC8,           PDIsymbolSet(11, 'U'),
                                PDIsymbolSet(12, 'U'), PDIsymbolSet(0, 'N'), PDIsymbolSet(1, 'U')};
 
-// The low 8 bits of typefaces, and a stroke weight.
-constexpr int line_printer = 0, courier = 3, bold = 3;
+constexpr int bold = 3;  // a stroke weight
 
 // The fonts of one list: soft or resident, and scalable or bitmaps.
 struct font_group {
@@ -306,7 +304,8 @@ private:
     void PDIfontListScalable(const FONT &font, int position)
     {
         int set = font.bound ? font.symbolSet : SYMSET_ROMAN8;
-        auto picture = std::ranges::find(picture_samples, font.typeface & 0xfff, &samples::family);
+        auto picture =
+            std::ranges::find(picture_samples, FRSfamilyOf(font.typeface), &samples::family);
         const samples &text =
             picture == std::end(picture_samples) || font.isSoft() ? scalable_samples : *picture;
 
@@ -375,10 +374,11 @@ private:
 
     // Courier Bold, the line printer font, and the first bold sans-serif font.
     const int main_font = find_resident([](const FONT &font) {
-        return (font.typeface & 0xff) == courier && font.weight == bold && font.style == 0;
+        return FRSfamilyOf(font.typeface) == FRS_FAMILY_COURIER && font.weight == bold &&
+               font.style == 0;
     });
-    const int tiny_font =
-        find_resident([](const FONT &font) { return (font.typeface & 0xff) == line_printer; });
+    const int tiny_font = find_resident(
+        [](const FONT &font) { return FRSfamilyOf(font.typeface) == FRS_FAMILY_LINE_PRINTER; });
     const int title_font = find_resident([](const FONT &font) {
         return font.scalable && font.weight >= bold && !font.italic && !font.serif;
     });

@@ -20,7 +20,6 @@ namespace {
 
 constexpr std::size_t table_growth = 128;
 constexpr int max_fonts = 32767;  // in the font array
-constexpr std::uint8_t reclaim_step = 5;
 
 struct {
     FONT **records;
@@ -128,8 +127,8 @@ int PDI1fontinit()
     usual->DefPrimary = usual->DefSecondary = true;
     table.firstSoftID = table.count;
     table.ready = true;
-    table.reclaimer = PMRegisterReclaimSimple("ReclaimFontCachePCL", &PMGlobalSpace, reclaim_step,
-                                              ReclaimFontCachePCL);
+    table.reclaimer = PMRegisterReclaimSimple("ReclaimFontCachePCL", &PMGlobalSpace,
+                                              PM_STEP_PCL_FONTS, ReclaimFontCachePCL);
     FONT_TRACE(TABLE, "Total of %d fonts discovered by PDI1fontinit()\n", table.firstSoftID);
     return table.firstSoftID;
 }

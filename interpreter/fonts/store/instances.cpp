@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
 #include "interpreter/graphics/page/page_state.h"
@@ -20,9 +21,15 @@ FRSsetting free_setting;  // made by PDIsfmake(), which takes any matrix
 // Hosts compute the widths of TrueType fonts for an em of whole PCL units.
 bool has_whole_em(const FONT &font)
 {
-    // Times, Arial, Wingdings, Avant Garde, Bookman, Helvetica, New Century Schoolbook, Palatino.
-    constexpr int families[] = {517, 218, 2730, 31, 47, 4, 127, 15};
-    return font.headerFormat != 0 || std::ranges::count(families, font.typeface & 0xfff);
+    constexpr FRSfamily families[] = {FRS_FAMILY_TIMES,
+                                      FRS_FAMILY_ARIAL,
+                                      FRS_FAMILY_WINGDINGS,
+                                      FRS_FAMILY_AVANT_GARDE,
+                                      FRS_FAMILY_BOOKMAN,
+                                      FRS_FAMILY_HELVETICA,
+                                      FRS_FAMILY_NEW_CENTURY_SCHOOLBOOK,
+                                      FRS_FAMILY_PALATINO};
+    return font.headerFormat != 0 || std::ranges::count(families, FRSfamilyOf(font.typeface));
 }
 
 // Device pixels for one design unit.

@@ -39,7 +39,7 @@ int along_text(PDIipoint point)
 
 bool runs_backward()
 {
-    return PDI1.trotate >= Rot180;
+    return PDI1.trotate == Rot180 || PDI1.trotate == RotLeft;
 }
 
 bool is_beyond_margin()

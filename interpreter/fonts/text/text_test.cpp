@@ -1,5 +1,5 @@
 // Where text and its underlining lie, through PCL 5.
-#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 
 using namespace pcl5_testing;
 

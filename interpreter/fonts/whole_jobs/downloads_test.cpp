@@ -4,12 +4,12 @@
 
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
-#include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/fonts/whole_jobs/pages_fixture.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {
 
-using namespace font_testing;
+using namespace font_jobs;
 using testing::HasSubstr;
 
 // In PCL 5: copies the current font under the number 2, deletes font 1, and selects font 2.
@@ -19,8 +19,9 @@ const string copy_to_2 = "\033*c2d6F", delete_1 = "\033*c1d2F", select_2 = "\033
 struct road {
     const char *name;
     truetype_font font;
-    int pcl_format;  // of the header; 0 for PCL XL
-    int xl_class;    // of the characters
+    int pcl_format;                  // of the header; 0 for PCL XL
+    int xl_class;                    // of the characters
+    std::uint32_t first_served = 0;  // requests for memory before the first that fails
 
     string header() const
     {
@@ -59,14 +60,21 @@ protected:
     const road &way = GetParam();
 };
 
-INSTANTIATE_TEST_SUITE_P(
-    , TrueTypeDownload,
-    testing::Values(
-        road{.name = "pcl_15", .pcl_format = pcl::truetype},
-        road{.name = "pcl_16", .font = {.em = 1000}, .pcl_format = pcl::universal},
-        road{.name = "xl_class_0"},
-        road{.name = "xl_class_1", .font = {.em = 1000, .has_metrics = false}, .xl_class = 1},
-        road{.name = "xl_class_2", .font = {.has_metrics = false}, .xl_class = 2}));
+INSTANTIATE_TEST_SUITE_P(, TrueTypeDownload,
+                         testing::Values(road{.name = "pcl_15", .pcl_format = pcl::truetype},
+                                         road{.name = "pcl_16",
+                                              .font = {.em = 1000},
+                                              .pcl_format = pcl::universal,
+                                              .first_served = 1},
+                                         road{.name = "xl_class_0"},
+                                         road{.name = "xl_class_1",
+                                              .font = {.em = 1000, .has_metrics = false},
+                                              .xl_class = 1,
+                                              .first_served = 1},
+                                         road{.name = "xl_class_2",
+                                              .font = {.has_metrics = false},
+                                              .xl_class = 2,
+                                              .first_served = 2}));
 
 TEST_P(TrueTypeDownload, glyphs_have_their_shape_and_place)
 {
@@ -115,20 +123,18 @@ TEST_P(TrueTypeDownload, a_glyph_that_contains_itself_ends)
     EXPECT_FALSE(run.has_leaked()) << run.console;
 }
 
-// FreeType asks for memory hundreds of times, so each road tries another share of the requests.
+// FreeType asks for memory hundreds of times, so each road tries only every third request.
 TEST_P(TrueTypeDownload, lack_of_memory_gives_the_same_page_or_a_report)
 {
     const string job =
         way.job(way.character('A', ROUND), way.print("A") + way.resize(1400) + way.print("A"));
     const interpreter_page expected = only_page(job);
-    const int first = (way.pcl_format + way.xl_class) % 3;
-    bool all_served = false;
-    for (std::uint32_t served = first; !all_served; served += 3) {
+    bool has_failed = true;
+    for (std::uint32_t served = way.first_served; has_failed; served += 3) {
         SCOPED_TRACE(served);
-        constexpr std::uint32_t refusals = 8;
         interpreter_run run =
-            interpreter_run_job(job, {.on_start = [&] { bitfieldFailRequests(served, refusals); }});
-        all_served = bitfieldFailRequests(0, 0) == refusals;
+            interpreter_run_job(job, {.on_start = [&] { bitfieldFailRequests(served, 8); }});
+        has_failed = bitfieldStopFailing();
         ASSERT_EQ(run.exit_code, 0) << run.console;
         EXPECT_FALSE(run.has_leaked()) << run.console;
         if (run.replies + run.messages == "") {

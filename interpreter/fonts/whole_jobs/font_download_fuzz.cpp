@@ -3,11 +3,11 @@
 // Random bytes hardly get past checksums and size fields. So the input chooses steps, and says how
 // to damage the intact data of each; the framing is computed afterwards.
 #include "interpreter/alone/fuzzing.h"
-#include "interpreter/fonts/whole_jobs/testing_downloads.h"
+#include "interpreter/fonts/whole_jobs/downloads_fixture.h"
 
 namespace {
 
-using namespace font_testing;
+using namespace font_jobs;
 
 constexpr int most_steps = 40;
 constexpr int a6 = 17;

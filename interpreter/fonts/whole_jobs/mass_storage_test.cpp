@@ -5,11 +5,11 @@
 #include <gtest/gtest.h>
 
 #include "interpreter/fonts/resident/resident_fonts.h"
-#include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/fonts/whole_jobs/pages_fixture.h"
 
 namespace {
 
-using namespace font_testing;
+using namespace font_jobs;
 
 // Both kinds map "A" to BLOCK and "B" to ACCENTED: a list by Unicode, or a table in Roman-8. Codes
 // are stored less one, but for the last code of the table.

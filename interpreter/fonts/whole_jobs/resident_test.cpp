@@ -4,11 +4,11 @@
 #include <algorithm>
 
 #include "interpreter/fonts/resident/resident_fonts.h"
-#include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/fonts/whole_jobs/pages_fixture.h"
 
 namespace {
 
-using namespace font_testing;
+using namespace font_jobs;
 
 // Each font prints into a cell of its own.
 constexpr int columns = 5, cell_width = 900, cell_height = 200, margin = 200;

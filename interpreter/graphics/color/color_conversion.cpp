@@ -10,7 +10,9 @@
 namespace {
 
 constexpr std::uint32_t trace_pixels = 0x200;
-constexpr std::uint32_t trace_plain_cmy = 0x8000;  // only grays get black in CMYK
+
+// A bit of the trace mask that changes the output: in CMYK, only grays get black.
+constexpr std::uint32_t no_black_in_colors = 0x8000;
 
 constexpr std::int32_t full = 255;
 
@@ -141,7 +143,7 @@ void csBlackGeneration(csState *pDev)
         move_gray_to_black(pixel);
         return;
     }
-    if (DBGmask(DBGCOLOR) & trace_plain_cmy)
+    if (DBGmask(DBGCOLOR) & no_black_in_colors)
         return;
     std::int32_t under = std::min({pixel[0], pixel[1], pixel[2]});
     if (pDev->underColor)

@@ -113,7 +113,7 @@ TEST(ColorObjects, live_until_their_last_holder_leaves)
 {
     alignas(64) static std::uint8_t pool[20000];
     bitfieldProlog(pool, sizeof pool);
-    PDIMemProlog(&PMGlobalSpace, 1);
+    PDIMemProlog(&PMGlobalSpace);
     static std::size_t refused;
     refused = 0;
     csSetMemErrorProc([](std::size_t size) { refused = size; }, CS_PCL);

@@ -1,7 +1,7 @@
 #include "interpreter/graphics/curve/arc.h"
 
 #include "interpreter/graphics/curve/vector.h"
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/path/path.h"
 
 namespace {

@@ -85,6 +85,5 @@ void PDIdevreset(PDIstate *state, PDIresetReason reason);
 PDIdevice PDIdevsave(const PDIstate *state);
 void PDIdevrestore(PDIstate *state, PDIdevice saved);
 
-// What the page queue is told about the page. `callerFlag` tells which language ends it.
-PDIpageInfo PDIRgetPageInfo(const PDIstate *state, bool blank, bool simplex, bool backSide,
-                            int callerFlag);
+// What the page queue is told about the page.
+PDIpageInfo PDIRgetPageInfo(const PDIstate *state, bool blank, bool simplex, bool backSide);

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <limits>
 
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/device/drawing.h"
-#include "interpreter/graphics/device/testing_device.h"
 
 namespace {
 

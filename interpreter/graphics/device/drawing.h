@@ -1,7 +1,7 @@
 // drawing.h: rectangles, spans and bitmaps on their way from device space to the drawing context.
 //
 // Those that draw create the context when there is none and install a fill that has changed. They
-// don't look at the clip. Ends are inclusive, and what lies off the page is cut off.
+// don't look at the clip, and cut off what lies off the page.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,10 @@ struct PDIstate;
 // holds the current fill. It takes coordinates less the device origin.
 DLresult PDIRprepareDrawing(PDIstate *state);
 
+// Both ends of the boxes are included.
 DLresult PDIRrectfill(PDIstate *state, const PDIibox &box);
 DLresult PDIRrectDirect(PDIstate *state, const PDIibox &box);  // in pixels of the page bitmap
-DLresult PDIRxline(PDIstate *state, int x0, int y, int x1);
+DLresult PDIRxline(PDIstate *state, int x0, int y, int x1);    // x1 is included
 
 // 1 when PCL 5 places pixels by their centres on paper that is fed long edge first, else 0. Spans
 // move right by this much; PDIRxline() adds it itself.

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr int pcl_caller_flag = 2;  // of PCL 5 and PCL XL
+
 PDIpair pair_of(PDIipoint point)
 {
     return {static_cast<std::int16_t>(point.x), static_cast<std::int16_t>(point.y)};
@@ -46,8 +48,7 @@ void describe_paper(PDIpageInfo &info, const PDIpaperRecord &paper)
 
 }  // namespace
 
-PDIpageInfo PDIRgetPageInfo(const PDIstate *state, bool blank, bool simplex, bool backSide,
-                            int callerFlag)
+PDIpageInfo PDIRgetPageInfo(const PDIstate *state, bool blank, bool simplex, bool backSide)
 {
     const PDIdevice &device = state->CurrentDevice;
     PDIipoint resolution{PDItoInt(device.resolution.x), PDItoInt(device.resolution.y)};
@@ -59,7 +60,7 @@ PDIpageInfo PDIRgetPageInfo(const PDIstate *state, bool blank, bool simplex, boo
     info.blank = blank;
     info.backSide = backSide;
     info.simplex = simplex;
-    info.callerFlag = callerFlag;
+    info.callerFlag = pcl_caller_flag;
 
     info.resolution = pair_of(resolution);
     info.pageWidth = device.PageWidth;

@@ -3,7 +3,7 @@
 #include <cfloat>
 
 #include "interpreter/graphics/curve/arc.h"
-#include "interpreter/graphics/fill/testing_canvas.h"
+#include "interpreter/graphics/fill/canvas_fixture.h"
 
 namespace {
 

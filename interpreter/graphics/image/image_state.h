@@ -71,6 +71,7 @@ constexpr std::uint8_t IMGsample(IMGsourceMode mode, const std::uint8_t *row, in
     return is_set ? 255 : 0;
 }
 
+// Both boxes include their ends.
 inline PDIibox IMGdeviceSpace(const IMGstate &image, const DLbox &pixels)
 {
     auto [x, y] = image.state->CurrentDevice.origin;

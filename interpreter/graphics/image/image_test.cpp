@@ -7,8 +7,8 @@
 #include <random>
 #include <set>
 
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/device/drawing.h"
-#include "interpreter/graphics/device/testing_device.h"
 #include "interpreter/graphics/image/image_state.h"
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/graphics/pattern/fill.h"
@@ -289,10 +289,9 @@ TEST(Image, gives_the_same_page_or_an_error_whichever_allocation_fails)
         bool has_failed = true;
         for (int served = 0; has_failed; ++served) {
             clip_to_comb();
-            constexpr int ordered = 3;
-            bitfieldFailRequests(served, ordered);
+            bitfieldFailRequests(served, 3);
             bool is_drawn = slanted.draw() == DL_SUCCESS && bypassed.draw() == DL_SUCCESS;
-            has_failed = bitfieldFailRequests(0, 0) < ordered;
+            has_failed = bitfieldStopFailing();
             if (is_drawn) {
                 PDIformfeed();
             } else {
@@ -383,21 +382,20 @@ TEST(Image, says_what_it_found_no_memory_for)
 {
     std::set<IMGshortage> shortages;
     draw_pages(PDI_PCLXL, [&] {
-        constexpr int for_good = 1'000'000;
         PDIMemCacheEnable(false);
         bool has_failed = true;
         for (int served = 0; has_failed; ++served) {
             PDIRprepareDrawing(pPDIstate);
             PDI1freeCreatedDLScreens();
             IMGimage image;
-            bitfieldFailRequests(served, for_good);
+            bitfieldFailRequests(served);
             DLresult result = image.begin(
                 pPDIstate, {.swidth = 1, .sheight = 1, .Xform = {9, 1, -1, 9, 100, 100}});
             if (result == DL_SUCCESS) {
                 image.row()[0] = 255;
                 result = image.putRow();
             }
-            has_failed = bitfieldFailRequests(0, 0) < for_good;
+            has_failed = bitfieldStopFailing();
             if (result != DL_SUCCESS)
                 shortages.insert(image.shortage());
             DLabortpage();

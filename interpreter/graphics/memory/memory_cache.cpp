@@ -216,14 +216,15 @@ std::size_t pdiBlockSize(const void *memory)
     return bitfieldBlockSize(memory);
 }
 
-std::uint8_t PDIMemProlog(PMspace *space, std::uint8_t step)
+std::uint8_t PDIMemProlog(PMspace *space)
 {
     DBGassert(space == &PMGlobalSpace);
     DBGassert(!space->PDIMemPrologCalled);
     Cache = {};
     space->noMemoryHandler = nullptr;
     space->PDIMemPrologCalled = true;
-    std::uint8_t id = PMRegisterReclaimSimple("ReclaimCache", space, step, ReclaimCache);
+    std::uint8_t id =
+        PMRegisterReclaimSimple("ReclaimCache", space, PM_STEP_MEMORY_CACHE, ReclaimCache);
     space->reclaimerIds[PM_SLOT_CACHE] = id;
     return id;
 }

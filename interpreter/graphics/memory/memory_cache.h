@@ -25,9 +25,8 @@ void *pdiRealloc(PMspace *space, void *memory, std::size_t size, int flags,
 void pdiFree(void *memory, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 std::size_t pdiBlockSize(const void *memory);
 
-// Returns the id of the cache's own reclaimer, which runs at `step` of a reclaim cycle. The cache
-// keeps nothing until it is enabled.
-std::uint8_t PDIMemProlog(PMspace *space, std::uint8_t step);
+// Returns the id of the cache's own reclaimer. The cache keeps nothing until it is enabled.
+std::uint8_t PDIMemProlog(PMspace *space);
 void PDIMemEpilog(PMspace *space);
 
 // Ends the line that the reclaim cycle's trace has begun for a reclaimer.

@@ -11,6 +11,7 @@
 #include "interpreter/graphics/pattern/anchor.h"
 #include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/graphics/pattern/tables.h"
+#include "interpreter/render/display_list/trace.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/memory_space.h"
 
@@ -21,7 +22,6 @@ PDIipoint PDI1res;
 
 namespace {
 
-constexpr std::uint32_t trace_driver = 0x10;        // of DBGDISPLAYLIST
 constexpr std::uint32_t least_free_bytes = 100000;  // for a job to start with
 
 bool runs_pcl5()
@@ -246,6 +246,7 @@ void PDIsetduplex(PDIduplex kind)
     if (PDI1settingsLocked())
         return;
     if (runs_pcl5()) {
+        // Without copies, PDIformfeed() wouldn't leave the back side.
         PDI1page.copies = std::max<int>(PDI1page.copies, 1);
         if (PDI1global.duplexBackSide)
             PDIformfeed();
@@ -280,7 +281,7 @@ int PDI1getCopyCount()
 
 void PDI1setdriver(int driver)
 {
-    DBGprint(DBGDISPLAYLIST, trace_driver, "PDI1setdriver(%d)\n", driver);
+    DLtrace(DLTRACE_DRIVER, "PDI1setdriver(%d)\n", driver);
     PDI1global.driver = driver;
 }
 

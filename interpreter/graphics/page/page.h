@@ -33,12 +33,16 @@ PDIipoint PDI1getPageExtent();
 void PDIsetpaper(int code);  // only notes it: PDI1recalcFont() or PDI1reset() installs the paper
 void PDIsetbin(int bin);
 void PDIorient(int orientation);  // as PDI1.orientation
+// Move the logical page on the paper.
 void PDIsetXoffset(int piu);
 void PDIsetYoffset(int piu);
+
 void PDIsetduplex(PDIduplex kind);  // PCL 5 completes a half-printed sheet first
 PDIduplex PDI1getDuplexMode();
 void PDIcopycount(int copies);  // 0 drops the pages
 int PDI1getCopyCount();
+
+// The job's output driver, which gets the pages (runtime/nodes/job.h).
 void PDI1setdriver(int driver);
 int PDI1getdriver();
 

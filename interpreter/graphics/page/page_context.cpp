@@ -15,6 +15,7 @@
 #include "interpreter/graphics/pattern/user_patterns.h"
 #include "interpreter/output/queue/page_queue.h"
 #include "interpreter/render/display_list/pattern.h"
+#include "interpreter/render/display_list/trace.h"
 #include "interpreter/runtime/memory/allocator_reports.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/trace.h"
@@ -22,8 +23,6 @@
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr int pcl_caller_flag = 2;  // PDIpageInfo::callerFlag of PCL 5 and PCL XL
 
 struct {
     std::optional<std::uint8_t> fill_ink;  // while the context's fill is a plain colour
@@ -39,7 +38,7 @@ DLcontext *context_for_fill()
 {
     DLcontext *context = PDIRcontext(pPDIstate);
     if (!context)
-        DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "No memory to create context\n");
+        DLtrace(DLTRACE_FILLS, "No memory to create context\n");
     return context;
 }
 
@@ -117,9 +116,8 @@ bool PDI1endDLPage()
         DLabortpage();
         return true;
     }
-    PDIpageInfo info =
-        PDIRgetPageInfo(pPDIstate, !PDIRhasContext(pPDIstate), PDI1page.duplex == PDI_SIMPLEX,
-                        PDI1global.duplexBackSide, pcl_caller_flag);
+    PDIpageInfo info = PDIRgetPageInfo(pPDIstate, !PDIRhasContext(pPDIstate),
+                                       PDI1page.duplex == PDI_SIMPLEX, PDI1global.duplexBackSide);
     PDIMemCacheCleanup(PDICACHE_PAGE_BOUNDARY);
     PMStartJobAction(&PMGlobalSpace);
 
@@ -149,7 +147,7 @@ DLresult PDI1setFillColor(std::uint8_t ink)
     const PDIdevice &device = pPDIstate->CurrentDevice;
     if (!device.context || page.fill_ink == ink)
         return DL_SUCCESS;
-    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "SetFillColor(%d)\n", ink);
+    DLtrace(DLTRACE_FILLS, "SetFillColor(%d)\n", ink);
     DLresult result = device.context->SetFillColor(gray(ink));
     page.fill_ink = result == DL_SUCCESS ? std::optional{ink} : std::nullopt;
     return result;
@@ -160,8 +158,7 @@ DLresult PDI1setFillPattern(RefPtr<DLpatternDesc> pattern, bool inCurrentColor)
     DLcontext *context = pattern ? context_for_fill() : nullptr;
     if (!context)
         return DL_ALLOCFAIL;
-    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "SetFillPattern(%d x %d)\n", pattern->width,
-             pattern->height);
+    DLtrace(DLTRACE_FILLS, "SetFillPattern(%d x %d)\n", pattern->width, pattern->height);
     page.fill_ink.reset();
     DLresult result = context->SetFillPattern(std::move(pattern));
     if (result == DL_SUCCESS && inCurrentColor)
@@ -175,6 +172,6 @@ DLresult PDI1setFillPatternOrigin()
     if (!context)
         return DL_ALLOCFAIL;
     auto [x, y] = PDI1page.anchor + PDI1page.origin;
-    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "SetFillPatternOrigin(%d, %d)\n", x, y);
+    DLtrace(DLTRACE_FILLS, "SetFillPatternOrigin(%d, %d)\n", x, y);
     return context->SetFillPatternOrigin(static_cast<DEVCOORD>(x), static_cast<DEVCOORD>(y));
 }

@@ -178,6 +178,3 @@ constexpr std::uint32_t PDI1_TRACE_LIFE = 0x10;
 constexpr std::uint32_t PDI1_TRACE_PAGE = 0x40;
 constexpr std::uint32_t PDI1_TRACE_STATE = 0x80;
 constexpr std::uint32_t PDI1_TRACE_MOVES = 0x100;
-
-// A level of the trace mask of DBGDISPLAYLIST.
-constexpr std::uint32_t PDI1_TRACE_FILLS = 0x400;

@@ -1,6 +1,6 @@
 #include "interpreter/graphics/page/page.h"
 
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/page/cursor.h"
 #include "interpreter/graphics/page/rectangle.h"
 #include "interpreter/graphics/pattern/fill.h"

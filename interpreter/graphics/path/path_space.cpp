@@ -11,7 +11,6 @@
 namespace {
 
 constexpr std::uint32_t trace_space = 0x4000;
-constexpr std::uint8_t reclaim_step = 2;
 
 constexpr struct {
     int slots, growth_step;
@@ -87,7 +86,7 @@ bool pathSpaceInit(PDIstate *state, bool small)
     if (!state->path.slots)
         return false;
     state->space->reclaimerIds[PM_SLOT_PATH] = PMRegisterReclaimData(
-        "PDIRReclaimPath", state->space, reclaim_step, PDIRReclaimPath, state);
+        "PDIRReclaimPath", state->space, PM_STEP_PATHS, PDIRReclaimPath, state);
     return true;
 }
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <sstream>
 
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/path/path_copy.h"
 
 namespace {

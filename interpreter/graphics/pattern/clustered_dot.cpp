@@ -6,6 +6,8 @@
 #include <numeric>
 #include <span>
 
+#include "interpreter/render/surface/pixel_layout.h"
+
 namespace {
 
 constexpr int largest_dot = 2 * 8 * 8;  // pixels, on the coarsest lattice
@@ -139,7 +141,8 @@ PDIbuiltinPattern PDI1builtinPattern(int pattern, PDIipoint resolution)
             int x = at_300_dpi ? 2 * column : column, y = has_rows_at_300_dpi ? 2 * row : row;
             bool inked = pattern < 0 ? cross_hatch_covers(pattern, x, y)
                                      : blocks.rank(x / 2 % 8, y / 2 % 8) < blocks_inked[pattern];
-            rows[row] |= std::uint32_t{inked} << (31 - column);
+            if (inked)
+                DLsetBit(&rows[row], column);
         }
     return rows;
 }

@@ -1,17 +1,18 @@
 #include "interpreter/graphics/pattern/dl_pattern.h"
 
 #include "interpreter/graphics/page/page_state.h"
+#include "interpreter/render/display_list/trace.h"
 
 RefPtr<DLpatternDesc> CreatePatternXL(PDIipoint size, bool maskOnly)
 {
     RefPtr<DLpatternDesc> pattern = DLPatternCreate(pPDIstate->space);
     if (!pattern) {
-        DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "CreatePatternXL(): FAILED\n");
+        DLtrace(DLTRACE_FILLS, "CreatePatternXL(): FAILED\n");
         return nullptr;
     }
     DLpatternPlanes planes = maskOnly ? DLPATTERN_MASK : DLPATTERN_COLOR_AND_MASK;
     if (DLPatternAllocate(pattern.get(), size.x, size.y, planes) != DL_SUCCESS) {
-        DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "No memory to init pattern\n");
+        DLtrace(DLTRACE_FILLS, "No memory to init pattern\n");
         return nullptr;
     }
     return pattern;

@@ -12,6 +12,7 @@
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/raster_patterns.h"
 #include "interpreter/graphics/pattern/user_patterns.h"
+#include "interpreter/render/display_list/trace.h"
 
 namespace {
 
@@ -133,7 +134,7 @@ void PDIsetBrushChanged()
 
 DLresult GetFillPat()
 {
-    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "GetFillPat(): fill %d\n", PDI1.areaFill);
+    DLtrace(DLTRACE_FILLS, "GetFillPat(): fill %d\n", PDI1.areaFill);
     PDI1page.fillIsPending = false;
     DLresult result = install_fill();
     if (result != DL_SUCCESS)

@@ -9,12 +9,11 @@
 #include "interpreter/graphics/pattern/anchor.h"
 #include "interpreter/graphics/pattern/clustered_dot.h"
 #include "interpreter/graphics/pattern/dither.h"
+#include "interpreter/render/display_list/trace.h"
 #include "interpreter/render/screens/screen.h"
 #include "interpreter/render/surface/allocator.h"
 
 namespace {
-
-constexpr std::uint32_t trace_screens = 0x2000000;
 
 struct PDI1CreatedScreen {
     RefPtr<DLScreen> screen;
@@ -113,13 +112,13 @@ RefPtr<DLScreen> PDI1addCreatedDLScreenToList(const PDI1ScreenDesc &thresholds, 
         return nullptr;
     void *memory = DLAllocatorAlloc(pPDIstate->space, sizeof(PDI1CreatedScreen), DLALLOC_LIST);
     if (!memory) {
-        DBGprint(DBGDISPLAYLIST, trace_screens,
-                 "PDI1addCreatedDLScreenToList(): failed to allocate memory.\n");
+        DLtrace(DLTRACE_CREATED_SCREENS,
+                "PDI1addCreatedDLScreenToList(): failed to allocate memory.\n");
         return nullptr;
     }
     screens.created = new (memory) PDI1CreatedScreen{screen, builtin, screens.created};
-    DBGprint(DBGDISPLAYLIST, trace_screens, "PDI1addCreatedDLScreenToList(): added screen %u\n",
-             screen->id);
+    DLtrace(DLTRACE_CREATED_SCREENS, "PDI1addCreatedDLScreenToList(): added screen %u\n",
+            screen->id);
     return screen;
 }
 
@@ -131,8 +130,8 @@ void free_screens(bool keep_builtin)
             continue;
         }
         PDI1CreatedScreen *node = std::exchange(*link, (*link)->next);
-        DBGprint(DBGDISPLAYLIST, trace_screens, "PDI1freeCreatedDLScreens(): removed screen %u\n",
-                 node->screen->id);
+        DLtrace(DLTRACE_CREATED_SCREENS, "PDI1freeCreatedDLScreens(): removed screen %u\n",
+                node->screen->id);
         std::destroy_at(node);
         DLAllocatorFree(node);
     }

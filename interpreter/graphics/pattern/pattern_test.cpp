@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <set>
 
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/device/drawing.h"
-#include "interpreter/graphics/device/testing_device.h"
 #include "interpreter/graphics/pattern/anchor.h"
 #include "interpreter/graphics/pattern/clustered_dot.h"
 #include "interpreter/graphics/pattern/dither.h"

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr std::uint32_t trace_patterns = 0x4;
-constexpr std::uint8_t reclaim_step = 4;  // of the cycle in runtime/memory/memory_space.h
 
 // Pixels of a tile; also the longest common period of tile and halftone cell, in dots of 600 dpi.
 constexpr std::int64_t large_tile = 500000;
@@ -58,7 +57,7 @@ PDItable<RASTERPATTERN, 128, 32, UDFP_IDS> pRASTPAT_table;
 PDImatrix pattern_matrix;
 std::uint8_t reclaimer_id;
 
-bool is_defined(int ID)
+bool has_use(int ID)
 {
     return pRASTPAT_table.has(ID - UDFP_MIN) && pRASTPAT_table[ID - UDFP_MIN].usecount > 0;
 }
@@ -258,20 +257,20 @@ PDIrastPatFormat PDIXLgetRasterPattern(int ID)
 
 void PDIXLmarkRasterPatternDirty(int ID)
 {
-    if (is_defined(ID))
+    if (has_use(ID))
         entry_of(ID).pattern = nullptr;
     PDIsetBrushChanged();
 }
 
 void PDIXLholdRasterPattern(int ID)
 {
-    if (is_defined(ID))
+    if (has_use(ID))
         ++entry_of(ID).usecount;
 }
 
 void PDIXLreleaseRasterPatternUse(int ID)
 {
-    if (is_defined(ID))
+    if (has_use(ID))
         --entry_of(ID).usecount;
 }
 
@@ -301,7 +300,7 @@ void PDIXLselectBrushPalette(bool brush)
 
 DLresult PDIgetRasPatTile(int ID)
 {
-    if (!is_defined(ID)) {
+    if (!has_use(ID)) {
         DBGwarn(DBGPCLXL, "PDIgetRasPatTile:  Pattern no longer valid!\n");
         return DL_ILLEGAL_PATTERN;
     }
@@ -330,8 +329,8 @@ int PDIXLfreeUserData(bool all)
 void PDIXLregisterUDReclaim()
 {
     if (reclaimer_id == PM_NO_RID)
-        reclaimer_id =
-            PMRegisterReclaimSimple("ReclaimXLUD", &PMGlobalSpace, reclaim_step, ReclaimXLUD);
+        reclaimer_id = PMRegisterReclaimSimple("ReclaimXLUD", &PMGlobalSpace,
+                                               PM_STEP_RASTER_PATTERNS, ReclaimXLUD);
 }
 
 void PDIXLunregisterUDReclaim()

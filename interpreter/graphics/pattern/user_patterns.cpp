@@ -15,7 +15,6 @@
 namespace {
 
 constexpr std::size_t largest_bitmap = 4 << 20;  // bytes
-constexpr std::uint8_t reclaim_step = 3;         // of the cycle in runtime/memory/memory_space.h
 
 bool has_byte_pixels(UDFPkind kind)
 {
@@ -245,8 +244,8 @@ void PDI1releasePagePatterns()
 void PDI1registerUDReclaim()
 {
     if (reclaimer_id == PM_NO_RID)
-        reclaimer_id =
-            PMRegisterReclaimSimple("ReclaimPCLUD", &PMGlobalSpace, reclaim_step, ReclaimPCLUD);
+        reclaimer_id = PMRegisterReclaimSimple("ReclaimPCLUD", &PMGlobalSpace,
+                                               PM_STEP_USER_PATTERNS, ReclaimPCLUD);
 }
 
 void PDI1unregisterUDReclaim()

@@ -6,7 +6,7 @@
 #include <fstream>
 #include <random>
 
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/graphics/stroke/stroke.h"

@@ -1,5 +1,5 @@
 // Lines, arcs, polygons and fills.
-#include "interpreter/languages/hpgl/testing_plots.h"
+#include "interpreter/languages/hpgl/plots_fixture.h"
 
 using namespace hpgl_testing;
 

@@ -1,5 +1,5 @@
 // Ways to enter HP-GL/2 that only a GLPCLLink can ask for: PCL 5's own command gives 0 or 1.
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/languages/hpgl/hpgl.h"
 #include "interpreter/languages/input/input.h"
 #include "interpreter/languages/pcl5/raster/raster.h"

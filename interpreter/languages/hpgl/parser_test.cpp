@@ -1,5 +1,5 @@
 // HP-GL/2's syntax and errors, and its life within a PCL 5 job.
-#include "interpreter/languages/hpgl/testing_plots.h"
+#include "interpreter/languages/hpgl/plots_fixture.h"
 
 using namespace hpgl_testing;
 

@@ -22,7 +22,6 @@ namespace {
 
 constexpr std::uint32_t trace_cycle = 0x40;  // in the mask of the language's debug module
 constexpr PDIipoint resolution{600, 600};
-constexpr std::uint8_t cache_reclaim_step = 1;  // the first of a cycle
 
 struct language_node {
     STnode *node;
@@ -59,7 +58,7 @@ bool open_state(const language_node &self)
     pPDIstate = PDIstateOfNode(self.node);
     PDIRsetinterpreter(pPDIstate, self.language.kind);
     PMSetCurrentPDL(&PMGlobalSpace, PDL_PCL, nodeGetJobLink(self.node));
-    PDIMemProlog(&PMGlobalSpace, cache_reclaim_step);
+    PDIMemProlog(&PMGlobalSpace);
     PDIMemSetNoMemHandler(&PMGlobalSpace, PDI1noMemoryHandler);
     DLReclaimInstall(&pPDIstate->renderState);
     return true;

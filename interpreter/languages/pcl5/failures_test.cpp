@@ -1,5 +1,5 @@
 // Jobs that are cancelled, that break off, or that run out of memory.
-#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/memory_space.h"
 
@@ -63,13 +63,12 @@ void expect_same_page_or_a_message_without_memory(const job &body)
     const interpreter_run whole = print(body);
     ASSERT_EQ(whole.pages.size(), 1u);
 
-    constexpr std::uint32_t failures = 8;
-    bool is_enough = false;  // none of the failures came
-    for (std::uint32_t served = 0; !is_enough; ++served) {
+    bool has_failed = true;
+    for (std::uint32_t served = 0; has_failed; ++served) {
         SCOPED_TRACE(served);
-        interpreter_settings settings{.on_start = [&] { bitfieldFailRequests(served, failures); }};
+        interpreter_settings settings{.on_start = [&] { bitfieldFailRequests(served, 8); }};
         interpreter_run run = interpreter_run_job(job, settings);
-        is_enough = bitfieldFailRequests(0, 0) == failures;
+        has_failed = bitfieldStopFailing();
         ASSERT_EQ(run.exit_code, 0) << run.console;
         EXPECT_FALSE(run.has_leaked()) << run.console;
         if (run.messages.empty())

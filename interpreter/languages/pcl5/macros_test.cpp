@@ -1,7 +1,7 @@
 // Macros, and status readback, which lists what a job has stored.
 #include "common/base/bytes/byte_reader.h"
 #include "interpreter/fonts/resident/resident_fonts.h"
-#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The logical page, the cursor and the end of pages.
-#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {

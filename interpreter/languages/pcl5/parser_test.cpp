@@ -1,4 +1,4 @@
-#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 #include "interpreter/languages/pcl5/pcl5.h"
-#include "interpreter/languages/pcl5/testing_jobs.h"
 #include "interpreter/languages/sniffer/sniffer.h"
 #include "interpreter/runtime/nodes/node.h"
 

@@ -5,9 +5,9 @@
 #include <random>
 
 #include "interpreter/graphics/stroke/stroke.h"
+#include "interpreter/languages/pclxl/job_fixture.h"
 #include "interpreter/languages/pclxl/paths.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
-#include "interpreter/languages/pclxl/testing_job.h"
 #include "interpreter/render/blit/rop.h"
 
 namespace {

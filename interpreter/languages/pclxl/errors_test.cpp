@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/languages/pclxl/job_fixture.h"
 #include "interpreter/languages/pclxl/paths.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
-#include "interpreter/languages/pclxl/testing_job.h"
 
 namespace {
 

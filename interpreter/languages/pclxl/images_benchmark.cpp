@@ -4,8 +4,8 @@
 
 #include <ctime>
 
+#include "interpreter/languages/pclxl/job_fixture.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
-#include "interpreter/languages/pclxl/testing_job.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 // After <cstdio>, on which it depends.
 #include <jpeglib.h>
 
-#include "interpreter/graphics/image/testing_picture.h"
+#include "interpreter/graphics/image/picture_fixture.h"
+#include "interpreter/languages/pclxl/job_fixture.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
-#include "interpreter/languages/pclxl/testing_job.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "interpreter/fonts/resident/resident_fonts.h"
-#include "interpreter/languages/pclxl/testing_job.h"
+#include "interpreter/languages/pclxl/job_fixture.h"
 
 namespace {
 

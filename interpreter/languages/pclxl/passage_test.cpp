@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "interpreter/languages/pclxl/testing_job.h"
+#include "interpreter/languages/pclxl/job_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Feeds PCL XL any bytes as a job. Most end with an error page, so the default paper is small.
 #include "interpreter/alone/fuzzing.h"
-#include "interpreter/languages/pclxl/testing_job.h"
+#include "interpreter/languages/pclxl/job_fixture.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {

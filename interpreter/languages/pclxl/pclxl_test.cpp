@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/languages/pclxl/job_fixture.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
-#include "interpreter/languages/pclxl/testing_job.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {
@@ -64,11 +64,11 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
 
     // Serves more and more requests before memory is short, until the job needs no further ones.
     // Once memory is short it stays so, or the reclaimers would hide the failure.
-    constexpr int failures = 8;
-    for (int served = 0, unused = 0; unused < failures; ++served) {
+    bool has_failed = true;
+    for (int served = 0; has_failed; ++served) {
         interpreter_run run =
-            interpreter_run_job(job, {.on_start = [=] { bitfieldFailRequests(served, failures); }});
-        unused = bitfieldFailRequests(0, 0);
+            interpreter_run_job(job, {.on_start = [=] { bitfieldFailRequests(served, 8); }});
+        has_failed = bitfieldStopFailing();
         ASSERT_EQ(run.exit_code, 0) << served << run.console;
         ASSERT_FALSE(run.has_leaked()) << served;
         bool is_right = run.pages.size() == 1 && run.pages[0].pixels == good.pages[0].pixels;

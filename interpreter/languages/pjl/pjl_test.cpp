@@ -9,7 +9,7 @@
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/runtime/events/event.h"
 #include "interpreter/runtime/files/fsi.h"
-#include "interpreter/runtime/files/testing_volume.h"
+#include "interpreter/runtime/files/volume_fixture.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"

@@ -5,7 +5,7 @@
 #include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/sniffer/flusher.h"
 #include "interpreter/runtime/nodes/job.h"
-#include "interpreter/runtime/nodes/testing_runtime.h"
+#include "interpreter/runtime/nodes/runtime_fixture.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "interpreter/runtime/channels/channel.h"
 #include "interpreter/runtime/nodes/job.h"
-#include "interpreter/runtime/nodes/testing_runtime.h"
+#include "interpreter/runtime/nodes/runtime_fixture.h"
 
 namespace {
 

@@ -61,7 +61,7 @@ TEST_F(Contexts, the_hatch_table_grows_or_says_that_it_cannot)
     EXPECT_EQ(DLHatchSpanCount(hatch.get()), 5000);
     bitfieldFailRequests(0, 1000);
     EXPECT_EQ(hatch->DrawRectangle(0, 10, 0, 9999), DL_ALLOCFAIL);
-    bitfieldFailRequests(0, 0);
+    bitfieldStopFailing();
     DLAllocatorFree(DLHatchTakeSpans(hatch.get()));
     EXPECT_EQ(DLHatchSpanCount(hatch.get()), 0);
 }

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint8_t first_reclaim_step = 7;  // after the caches of fonts, paths and patterns
-
 // A band with at most one patch and a list below this is left as it is.
 constexpr std::uint32_t least_list_bytes = 2560;
 
@@ -150,7 +148,7 @@ void DLReclaimInstall(DLrenderState *state)
 {
     DBGassert(state->interpreterKind == DL_INTERPRETER_PCL5 ||
               state->interpreterKind == DL_INTERPRETER_PCLXL);
-    std::uint8_t step = first_reclaim_step;
+    std::uint8_t step = PM_STEP_DISPLAY_LIST;
     for (const auto &[name, run, slot] : reclaimers)
         state->space->reclaimerIds[slot] =
             PMRegisterReclaimData(name, state->space, step++, run, state);

@@ -175,7 +175,7 @@ TEST_F(Page, compresses_only_patches_that_its_buffers_can_take_again)
     EXPECT_EQ(page->QueryUsage(DLUSAGE_UNCOMPRESSED_PATCH_BYTES), band_bytes + 4u * band_height);
     bitfieldFailRequests(0, 1000);
     EXPECT_EQ(render_band(0), DL_SUCCESS);
-    bitfieldFailRequests(0, 0);
+    bitfieldStopFailing();
 }
 
 TEST_F(Page, moves_its_patches_into_the_holes_that_compression_leaves)

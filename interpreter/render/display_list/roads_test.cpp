@@ -122,7 +122,7 @@ TEST_F(Roads, any_failed_allocation_gives_the_same_page_or_an_error_and_no_leak)
                 console.clear();
                 bitfieldFailRequests(n, failures);
                 auto printed = print(format, area, 32, seed, steps);
-                has_failed = bitfieldFailRequests(0, 0) < failures;
+                has_failed = bitfieldStopFailing();
                 SCOPED_TRACE(testing::Message() << "seed " << seed << ", allocation " << n);
                 ASSERT_TRUE(printed || has_failed);
                 ASSERT_TRUE(!printed || same_pixels(*printed, wanted));

@@ -5,11 +5,10 @@
 #include <limits>
 
 #include "interpreter/render/blit/rows.h"
+#include "interpreter/render/display_list/trace.h"
 #include "interpreter/runtime/records/list.h"
 
 namespace {
-
-constexpr std::uint32_t trace_screens = 0x1;
 
 constexpr int table_entries = 256;
 constexpr int table_start = 255;  // so many zeros come before the entries
@@ -222,7 +221,7 @@ int DLScreen::compare(const DLScreen &other) const
 
 void DLScreen::print() const
 {
-    if (!(DBGmask(DBGDISPLAYLIST) & trace_screens))
+    if (!DLtracing(DLTRACE_SCREEN_DATA))
         return;
     if (kind == screenScaled)
         BIOSprintf("SetScreenScaled(%d, %d, %d, TRUE, \n\t", width, height, shift);

@@ -75,7 +75,7 @@ TEST_F(Screens, give_up_their_least_recently_used_tiles_but_none_in_use)
     for (int grey = 1; grey <= 5; ++grey)
         if (cache.getTile(*screen, grey))
             kept.push_back(grey);
-    bitfieldFailRequests(0, 0);
+    bitfieldStopFailing();
     EXPECT_THAT(kept, testing::ElementsAre(1, 2, 4));
     EXPECT_EQ(DLScreenReclaimTiles(DLTILES_ALL), 2 * in_use->bytes());
 }

@@ -3,8 +3,8 @@
 
 #include <memory>
 
+#include "interpreter/host/rounds_fixture.h"
 #include "interpreter/host/testing.h"
-#include "interpreter/host/testing_rounds.h"
 #include "interpreter/output/buffers/buffer_manager.h"
 #include "interpreter/output/compression/compressor.h"
 #include "interpreter/render/display_list/page.h"

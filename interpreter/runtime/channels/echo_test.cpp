@@ -1,7 +1,7 @@
 #include "interpreter/runtime/channels/echo.h"
 
 #include "interpreter/host/testing.h"
-#include "interpreter/runtime/files/testing_volume.h"
+#include "interpreter/runtime/files/volume_fixture.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "interpreter/host/testing.h"
+#include "interpreter/runtime/channels/input_fixture.h"
 #include "interpreter/runtime/channels/kinds.h"
 #include "interpreter/runtime/channels/omni.h"
-#include "interpreter/runtime/channels/testing_input.h"
-#include "interpreter/runtime/files/testing_volume.h"
+#include "interpreter/runtime/files/volume_fixture.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/options/options.h"
 

@@ -2,8 +2,8 @@
 
 #include "interpreter/host/testing.h"
 #include "interpreter/runtime/channels/host_buffers.h"
+#include "interpreter/runtime/channels/input_fixture.h"
 #include "interpreter/runtime/channels/kinds.h"
-#include "interpreter/runtime/channels/testing_input.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/options/option_manager.h"
 

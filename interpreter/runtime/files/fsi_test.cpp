@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "interpreter/runtime/files/testing_volume.h"
+#include "interpreter/runtime/files/volume_fixture.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {

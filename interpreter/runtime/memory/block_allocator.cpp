@@ -35,6 +35,7 @@ struct {
     char last_failure[256] = "unknown";
     std::uint32_t requests_to_serve;  // before those that are made to fail
     std::uint32_t requests_to_fail;
+    bool has_refused;
 } allocator;
 
 bool is_made_to_fail()
@@ -46,6 +47,7 @@ bool is_made_to_fail()
         return false;
     }
     --allocator.requests_to_fail;
+    allocator.has_refused = true;
     return true;
 }
 
@@ -410,12 +412,17 @@ void *bitfieldRealloc(void *memory, std::size_t size, const char *file, int line
     return resized;
 }
 
-std::uint32_t bitfieldFailRequests(std::uint32_t after, std::uint32_t count)
+void bitfieldFailRequests(std::uint32_t after, std::uint32_t count)
 {
-    std::uint32_t unused = allocator.requests_to_fail;
     allocator.requests_to_serve = after;
     allocator.requests_to_fail = count;
-    return unused;
+    allocator.has_refused = false;
+}
+
+bool bitfieldStopFailing()
+{
+    allocator.requests_to_fail = 0;
+    return allocator.has_refused;
 }
 
 std::size_t bitfieldBlockSize(const void *memory)

@@ -69,9 +69,11 @@ int bitfieldChkstats(bitfieldStats *stats);  // 0, or 1 without a pool
 // "alloc(%d) from %s:%d" of the latest failure, "unknown" before the first.
 const char *PMlastFailure();
 
-// For tests: `after` more requests for memory are served, and the next `count` fail. Returns how
-// many of the failures that were ordered before haven't happened.
-std::uint32_t bitfieldFailRequests(std::uint32_t after, std::uint32_t count);
+// For tests: `after` more requests for memory are served, then `count` fail, or all.
+void bitfieldFailRequests(std::uint32_t after, std::uint32_t count = UINT32_MAX);
+
+// Serves all requests again. Returns whether any was made to fail.
+bool bitfieldStopFailing();
 
 // Records another owner for an allocation.
 void bitfieldReown(void *memory, const char *file, int line);

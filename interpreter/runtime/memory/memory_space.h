@@ -30,6 +30,18 @@ constexpr int MIH_INHIBIT_NO_MEM_ERR = 0x40;  // fail without a call of the spac
 using PMreclaimer = int (*)(int flags);
 using PMdataReclaimer = int (*)(void *data, int flags);
 
+// Who is asked first in a reclaim cycle: what is cheapest to make again. A language may have only
+// one reclaimer a step.
+enum PMreclaimStep : std::uint8_t {
+    PM_STEP_MEMORY_CACHE = 1,
+    PM_STEP_PATHS,
+    PM_STEP_USER_PATTERNS,
+    PM_STEP_RASTER_PATTERNS,
+    PM_STEP_PCL_FONTS,
+    PM_STEP_XL_FONTS,
+    PM_STEP_DISPLAY_LIST,  // and the two steps after it
+};
+
 struct PMreclaimerEntry {
     std::uint8_t pdl;
     std::uint8_t step;  // 1 to 19; 0 in a free entry
@@ -73,8 +85,7 @@ PMspace *PMSetCurrentPDL(PMspace *space, std::uint8_t pdl, void *owner);
 // For the start of a job and of each page: allows a thousand reclaim cycles from now on.
 void PMStartJobAction(PMspace *space);
 
-// Return the reclaimer's id. A language may have only one reclaimer a step, and must be the current
-// one again when it unregisters it.
+// Return the reclaimer's id. Its language must be the current one again when it is unregistered.
 std::uint8_t PMRegisterReclaimSimple(const char *name, PMspace *space, std::uint8_t step,
                                      PMreclaimer reclaimer);
 std::uint8_t PMRegisterReclaimData(const char *name, PMspace *space, std::uint8_t step,

@@ -126,7 +126,7 @@ class MemoryCache : public MemorySpace {
 protected:
     MemoryCache()
     {
-        PDIMemProlog(space, 1);
+        PDIMemProlog(space);
         PDIMemSetNoMemHandler(space, [] { ++handler_calls; });
         PDIMemCacheEnable(1);
     }

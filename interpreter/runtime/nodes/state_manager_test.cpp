@@ -6,7 +6,7 @@
 
 #include "interpreter/runtime/events/event.h"
 #include "interpreter/runtime/nodes/job.h"
-#include "interpreter/runtime/nodes/testing_runtime.h"
+#include "interpreter/runtime/nodes/runtime_fixture.h"
 
 namespace {
 
@@ -63,7 +63,7 @@ TEST_F(StateManager, tells_the_host_once_of_a_job_that_waits_for_memory)
     bitfieldFailRequests(0, 50);               // from the next one on
     // A second message would begin with an "s", too.
     EXPECT_EXIT(run("data"), testing::ExitedWithCode(0), "^st: OUT_OF_MEMORY from SNIFFER\n[^s]");
-    bitfieldFailRequests(0, 0);
+    bitfieldStopFailing();
 }
 
 int refuse_to_start(STnode *node)

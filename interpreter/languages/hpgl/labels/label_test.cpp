@@ -3,7 +3,7 @@
 // SD's parameters are a kind and its value: 1 the symbol set (277 is 8U, 5 is 0E), 2 proportional,
 // 3 the pitch, 4 the height, 5 the style, 6 the weight (9999: as wide as the pen), and 7 the
 // typeface (4101 is CG Times, 4148 is Univers).
-#include "interpreter/languages/hpgl/testing_plots.h"
+#include "interpreter/languages/hpgl/plots_fixture.h"
 #include "interpreter/languages/pcl5/state.h"
 #include "interpreter/runtime/debug/dbg.h"
 

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "interpreter/graphics/image/testing_picture.h"
+#include "interpreter/graphics/image/picture_fixture.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 #include "interpreter/languages/pcl5/raster/row_decoding.h"
 #include "interpreter/languages/pcl5/state.h"
-#include "interpreter/languages/pcl5/testing_jobs.h"
 
 namespace {
 

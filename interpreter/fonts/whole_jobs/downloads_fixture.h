@@ -1,4 +1,4 @@
-// testing_downloads.h: a tiny TrueType font and a bitmap font, as PCL 5 and PCL XL download them.
+// downloads_fixture.h: a tiny TrueType font and a bitmap font, as PCL 5 and PCL XL download them.
 //
 // Outlines are given in tenths of the em, so that a test can say where their ink must be. The bytes
 // of a download are laid out as languages/pcl5/font_download.cpp and character_download.cpp, and
@@ -10,21 +10,21 @@
 #include <utility>
 #include <vector>
 
-#include "interpreter/fonts/scaler/testing_fonts.h"
+#include "interpreter/fonts/scaler/dejavu_fixture.h"
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
-#include "interpreter/languages/pclxl/testing_job.h"
+#include "interpreter/languages/pclxl/job_fixture.h"
 
-namespace font_testing {
+namespace font_jobs {
 
+using dejavu::be32, dejavu::segment, dejavu::null_segment;
 using std::string;
-using testing_fonts::be32, testing_fonts::segment, testing_fonts::null_segment;
 using xl::bytes;
 
 inline string be16(std::initializer_list<int> values)
 {
     string result;
     for (int value : values)
-        result += testing_fonts::be16(value);
+        result += dejavu::be16(value);
     return result;
 }
 
@@ -284,4 +284,4 @@ inline string codes(const std::vector<int> &values)
 
 }  // namespace pxl
 
-}  // namespace font_testing
+}  // namespace font_jobs

@@ -1,4 +1,4 @@
-// testing_input.h: reads a channel in tests.
+// input_fixture.h: reads a channel in tests.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// testing_jobs.h: prints PCL 5 jobs in tests, and measures what they put on the paper.
+// jobs_fixture.h: prints PCL 5 jobs in tests, and measures what they put on the paper.
 //
 // In the text of a job, "^" stands for ESC.
 #pragma once

@@ -1,4 +1,4 @@
-// testing_plots.h: plots as PCL 5 jobs, for tests. In their text, "^" is ESC and "$" ends a label.
+// plots_fixture.h: plots as PCL 5 jobs, for tests. In their text, "^" is ESC and "$" ends a label.
 //
 // Plots count in plotter units, 1016 to an inch, and pages in dots, 600 to an inch. Most tests draw
 // with these; the tables at the end of the sources name all commands:
@@ -10,7 +10,7 @@
 #pragma once
 
 #include "interpreter/languages/hpgl/commands.h"
-#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/pcl5/jobs_fixture.h"
 
 namespace hpgl_testing {
 

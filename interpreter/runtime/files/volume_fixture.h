@@ -1,4 +1,4 @@
-// testing_volume.h: a partition in memory, for tests of what reads and writes files.
+// volume_fixture.h: a partition in memory, for tests of what reads and writes files.
 //
 // All writes append, all seeks count from the file's start, and every directory lists all files.
 #pragma once

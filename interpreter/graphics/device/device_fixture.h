@@ -1,4 +1,4 @@
-// testing_device.h: runs a test's drawing as a job of the whole interpreter, and returns its pages.
+// device_fixture.h: runs a test's drawing as a job of the whole interpreter, and returns its pages.
 //
 //     auto pages = draw_pages(PDI_PCLXL, [] { ...; PDIformfeed(); });
 //     EXPECT_TRUE(pages.at(0).inked(10, 20));
@@ -98,7 +98,7 @@ inline void start(STnode *node, STjob *job)
 {
     OMSetCurrentEnum(RENDERMODEL, OMSYSTEM, render_model);
     PMSetCurrentPDL(&PMGlobalSpace, PDL_PCL, nullptr);
-    PDIMemProlog(&PMGlobalSpace, 1);
+    PDIMemProlog(&PMGlobalSpace);
     ASSERT_TRUE(PDIinitForNode(&PMGlobalSpace, node));
     pPDIstate = PDIstateOfNode(node);
     PDIRsetinterpreter(pPDIstate, kind);
@@ -165,9 +165,8 @@ inline int sniff(const char *data, int count, const char **end)
 
 inline void install()
 {
-    // A node type without flags, with the usual stack size and priority.
     STnodeTask task = [](STnode *node) { return nodeServe(node, answer); };
-    STnodeType *types[] = {nodeTypeCreate("DRAW", task, nullptr, sniff, 0, 0, 0, 0), nullptr};
+    STnodeType *types[] = {nodeTypeCreate("DRAW", task, nullptr, sniff), nullptr};
     pipelineTypeCreate("DRAW", types);
 }
 

@@ -1,4 +1,4 @@
-// testing_rounds.h: how many cases the interpreter's random tests run.
+// rounds_fixture.h: how many cases the interpreter's random tests run.
 #pragma once
 
 #include <cstdlib>

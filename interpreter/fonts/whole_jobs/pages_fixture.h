@@ -1,11 +1,11 @@
-// testing_pages.h: prints with the fonts of testing_downloads.h, and checks where the ink is.
+// pages_fixture.h: prints with the fonts of downloads_fixture.h, and checks where the ink is.
 #pragma once
 
 #include <gtest/gtest.h>
 
-#include "interpreter/fonts/whole_jobs/testing_downloads.h"
+#include "interpreter/fonts/whole_jobs/downloads_fixture.h"
 
-namespace font_testing {
+namespace font_jobs {
 
 // Text is 36 points high, and begins here, in dots from the corner of the paper. PCL 5 says (500,
 // 500) for it, in 1/300 inch from its own margins.
@@ -56,4 +56,4 @@ inline void expect_glyph(const interpreter_page &page, glyph_id id, int dots = e
     expect_ink(page, box_of(id, dots), shapes[id].coverage);
 }
 
-}  // namespace font_testing
+}  // namespace font_jobs

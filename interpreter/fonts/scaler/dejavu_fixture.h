@@ -1,4 +1,4 @@
-// testing_fonts.h: DejaVu Sans, cut into the pieces in which a job downloads a TrueType font.
+// dejavu_fixture.h: DejaVu Sans, cut into the pieces in which a job downloads a TrueType font.
 #pragma once
 
 #include <fstream>
@@ -7,7 +7,7 @@
 
 #include "interpreter/fonts/scaler/truetype.h"
 
-namespace testing_fonts {
+namespace dejavu {
 
 inline std::string be16(int value)
 {
@@ -95,4 +95,4 @@ inline std::string xl_character(int glyph, int character_class = 0)
     return std::string{1, char(character_class)} + be16(data.size() + 2) + data;
 }
 
-}  // namespace testing_fonts
+}  // namespace dejavu

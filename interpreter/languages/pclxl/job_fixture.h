@@ -1,4 +1,4 @@
-// testing_job.h: writes PCL XL for tests, and looks at the pages.
+// job_fixture.h: writes PCL XL for tests, and looks at the pages.
 //
 //     using namespace xl;
 //     interpreter_run run = interpreter_run_job(job(page(op(Rectangle, box(0, 0, 600, 600)))));

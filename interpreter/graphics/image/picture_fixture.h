@@ -1,10 +1,10 @@
-// testing_picture.h: a part of a page as text, for tests of images.
+// picture_fixture.h: a part of a page as text, for tests of images.
 #pragma once
 
 #include <cmath>
 #include <string>
 
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 
 // A character for each square of `cell` x `cell` dots, in `squares` rows and columns from `corner`:
 // '.' is white, '#' black, and a digit so many tenths of ink. Blanks part the rows, and white at

@@ -1,4 +1,4 @@
-// testing_canvas.h: a small device that counts how often each pixel is painted, and Cairo as the
+// canvas_fixture.h: a small device that counts how often each pixel is painted, and Cairo as the
 // judge of what should have been.
 #pragma once
 
@@ -7,11 +7,11 @@
 #include <array>
 #include <random>
 
-#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/device/device_fixture.h"
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/fill/pool.h"
 #include "interpreter/graphics/path/path.h"
-#include "interpreter/host/testing_rounds.h"
+#include "interpreter/host/rounds_fixture.h"
 
 constexpr int canvas_size = 160;
 
@@ -125,7 +125,6 @@ inline void on_canvas(const std::function<void(canvas &)> &drawing,
 // as it does with enough memory.
 void expect_failures_reported(canvas &device, auto drawing)
 {
-    constexpr int for_good = 1'000'000;
     drawing([](auto operation) { EXPECT_EQ(operation(), PDI_OK); });
     std::string expected = device.take().text();
     ASSERT_NE(expected.find('#'), std::string::npos);
@@ -139,9 +138,9 @@ void expect_failures_reported(canvas &device, auto drawing)
         clipCacheFree(device.state);
         PDIMemCacheFlush();
         drawing([&](auto operation) {
-            bitfieldFailRequests(served, for_good);
+            bitfieldFailRequests(served);
             PDIresult result = operation();
-            if (bitfieldFailRequests(0, 0) < for_good)
+            if (bitfieldStopFailing())
                 has_failed = true;
             if (result == PDI_LIMCHEK)
                 result = operation();
@@ -201,12 +200,18 @@ public:
         cairo_path_t *open = cairo_copy_path_flat(cr);
         cairo_new_path(cr);
         for (int i = 0; i < open->num_data; i += open->data[i].header.length) {
-            if (open->data[i].header.type != CAIRO_PATH_LINE_TO)
+            const cairo_path_data_t *part = &open->data[i];
+            switch (part->header.type) {
+            case CAIRO_PATH_MOVE_TO:
                 cairo_close_path(cr);
-            if (open->data[i].header.type == CAIRO_PATH_MOVE_TO)
-                cairo_new_sub_path(cr);
-            if (open->data[i].header.type != CAIRO_PATH_CLOSE_PATH)
-                cairo_line_to(cr, open->data[i + 1].point.x, open->data[i + 1].point.y);
+                cairo_move_to(cr, part[1].point.x, part[1].point.y);
+                break;
+            case CAIRO_PATH_LINE_TO:
+                cairo_line_to(cr, part[1].point.x, part[1].point.y);
+                break;
+            default:
+                cairo_close_path(cr);
+            }
         }
         cairo_close_path(cr);
         cairo_path_destroy(open);

@@ -1,4 +1,4 @@
-// testing_runtime.h: the interpreter's modules, started for a test, with simulated time.
+// runtime_fixture.h: the interpreter's modules, started for a test, with simulated time.
 //
 // Jobs come from memory. The printer's languages are installed, and tests add their own.
 #pragma once
