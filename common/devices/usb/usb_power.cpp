@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint8_t power_group = 7;
 constexpr std::uint32_t awake_ms = 500;  // time for the host to repeat its request
 
 struct {
@@ -76,14 +75,14 @@ int change_level(std::uint8_t level, std::uint8_t)
         usbd.level = level;
     }
     pwr_mgr_followed(usbd.driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void usb_dev_pwr_init()
 {
-    usbd.driver = pwr_mgr_register_driver("usbd", change_level, power_group);
+    usbd.driver = pwr_mgr_register_driver("usbd", change_level, pwr_group_usb);
     pwr_mgr_set_driver_mode("usbd", pwr_mgr_lowest_power_e);
 }
 
