@@ -5,15 +5,13 @@
 #include <cstring>
 #include <iterator>
 
+#include "common/devices/devices_log.h"
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/shell/cmd.h"
 #include "common/pages/media/media.h"
 #include "kits/board/bus.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
 // The chip's own values for the scaling stage. What their bits mean isn't known.
 constexpr std::uint32_t tie_word = 0xE4E4E4E4;
@@ -110,13 +108,13 @@ const mip_tecm_t *mip_select_config(std::span<const mip_tecm_entry_t> entries,
 {
     const mip_tecm_t *config = nullptr;
     for (const mip_tecm_entry_t &entry : entries) {
-        LOG_LINE(log_id, LOG_DEBUG, "MIP: given type = %d paper type = %s\n", media_class,
+        LOG_LINE(devices_log_id, LOG_DEBUG, "MIP: given type = %d paper type = %s\n", media_class,
                  entry.paper_name);
         if (entry.media_class == media_class) {
             config = entry.config;
             break;
         }
     }
-    LOG_LINE(log_id, LOG_DEBUG, "MIP: tecm config = %x\n", bus_address(config));
+    LOG_LINE(devices_log_id, LOG_DEBUG, "MIP: tecm config = %x\n", bus_address(config));
     return config;
 }
