@@ -5,9 +5,9 @@
 #include <cstring>
 #include <iterator>
 
-#include "common/devices/devices_log.h"
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/devices/devices_log.h"
 #include "common/pages/media/media.h"
 #include "kits/board/bus.h"
 
@@ -71,24 +71,21 @@ mip_tables_t &mip_cfg_tables()
 
 void mip_cfg_init()
 {
-    static bool registered = false;
     std::ranges::fill(tables.tie, tie_word);
     for (auto &pattern : tables.patterns) {
         for (unsigned i = 0; i < mip_table_words; ++i)
             pattern[i] = pattern_words[i % std::size(pattern_words)];
     }
     std::memcpy(tables.small, small_tables, sizeof tables.small);
-    if (!registered)
-        mip_cfg_cmd_init();
-    registered = true;
+    mip_cfg_cmd_init();
 }
 
 void mip_cfg_cmd_init()
 {
-    int cmd_res = cmd_register("tecm", nullptr, nullptr, nullptr, nullptr);
+    int cmd_res = cmd_register_once({"tecm", nullptr, nullptr, nullptr, nullptr});
     DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
-    cmd_res = cmd_register("tecm draft", "force PCLm to print in draft mode", "< on | off > ",
-                           nullptr, run_draft);
+    cmd_res = cmd_register_once(
+        {"tecm draft", "force PCLm to print in draft mode", "< on | off > ", nullptr, run_draft});
     DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
 }
 

@@ -153,7 +153,7 @@ int run_trap(int argc, char **argv)
 
 void color_reg_enhance_cfg_init()
 {
-    static int result =
-        cmd_register("trap", "Color Registration Enhancement", nullptr, nullptr, run_trap);
+    int result =
+        cmd_register_once({"trap", "Color Registration Enhancement", nullptr, nullptr, run_trap});
     DBG_ASSERT_VALUE(CMD_OK == result, result);
 }

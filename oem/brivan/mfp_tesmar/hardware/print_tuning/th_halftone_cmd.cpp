@@ -145,8 +145,8 @@ int run_thcfg(int argc, char **argv)
 
 void th_halftone_cfg_init()
 {
-    static int result =
-        cmd_register("thcfg", "Tune the threshold halftone", nullptr, nullptr, run_thcfg);
+    int result =
+        cmd_register_once({"thcfg", "Tune the threshold halftone", nullptr, nullptr, run_thcfg});
     DBG_ASSERT_VALUE(CMD_OK == result, result);
     th_halftone_restore_inluts();
     tuned = th_mono_600_dpi;

@@ -131,8 +131,8 @@ int run_uedcfg(int argc, char **argv)
 
 void ued_cfg_init()
 {
-    static int result =
-        cmd_register("uedcfg", "Tune the error diffusion", nullptr, nullptr, run_uedcfg);
+    int result =
+        cmd_register_once({"uedcfg", "Tune the error diffusion", nullptr, nullptr, run_uedcfg});
     DBG_ASSERT_VALUE(CMD_OK == result, result);
     tuned = &ued_mono_cfg;
 }
