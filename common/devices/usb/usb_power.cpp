@@ -2,9 +2,9 @@
 //
 // At the reduced level all endpoints answer with NAK, and the first NAK wakes the port. At the
 // lowest level the receives stay primed, and the first packet does.
+#include "common/devices/usb/usb_device_private.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_phy.h"
-#include "common/devices/usb/usb_port.h"
 #include "common/devices/usb/usb_registers.h"
 #include "common/system/power/pwr_mgr.h"
 
