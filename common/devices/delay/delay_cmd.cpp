@@ -1,14 +1,13 @@
 // delay_cmd.cpp: the "delay" command, which tries the millisecond timers.
-#include <cstdlib>
-
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/delay/delay_msec.h"
 #include "common/devices/delay/delay_parts.h"
 
 namespace {
 
-enum delay_type { BLOCKING, ONCE, REPEATING, CANCEL };
+enum delay_type : std::uint32_t { BLOCKING, ONCE, REPEATING, CANCEL };
 
 delay_timer_t *repeating = nullptr;
 
@@ -22,20 +21,20 @@ int run_delay(int argc, char **argv)
 {
     if (argc != 3)
         return CMD_USAGE_ERROR;
-    int type = std::atoi(argv[1]);
-    int msec = std::atoi(argv[2]);
-    int shortest = type == ONCE || type == REPEATING ? 1 : 0;
-    if (msec < shortest)
+    std::uint32_t type, msec;
+    if (str_to_u32(argv[1], &type) != 0 || str_to_u32(argv[2], &msec) != 0)
+        return CMD_USAGE_ERROR;
+    if (msec == 0 && (type == ONCE || type == REPEATING))
         return CMD_USAGE_ERROR;
     switch (type) {
     case BLOCKING:
-        delay_msec_blocking(static_cast<std::uint32_t>(msec));
+        delay_msec_blocking(msec);
         return CMD_OK;
     case ONCE:
-        start(static_cast<std::uint32_t>(msec), false);
+        start(msec, false);
         return CMD_OK;
     case REPEATING:
-        repeating = start(static_cast<std::uint32_t>(msec), true);
+        repeating = start(msec, true);
         return CMD_OK;
     case CANCEL:
         repeating = delay_cancel(repeating);
