@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <vector>
 
 #include "machine/core/clock.h"
@@ -15,13 +16,17 @@
 
 namespace machine {
 
+// What chips of two sizes answer to the question who they are: maker, type, capacity, and more.
+constexpr std::initializer_list<std::uint8_t> flash_of_1_mib = {0x20, 0x20, 0x14, 0, 0};
+constexpr std::initializer_list<std::uint8_t> flash_of_8_mib = {0xC2, 0x20, 0x17, 0, 0};
+
 class spi_flash : public spi_device {
 public:
     static constexpr std::size_t size = 8 * 1024 * 1024;
 
     explicit spi_flash(stored_bytes &cells) : cells_{cells} {}
 
-    // What the chip answers to the question who it is: maker, type, capacity, and more.
+    // Such as flash_of_1_mib. It doesn't change the size of the cells.
     void set_identification(std::vector<std::uint8_t> bytes) { identification_ = std::move(bytes); }
     // From now on the chip stays busy for ever after a write or an erase.
     void wear_out() { worn_out_ = true; }
@@ -41,7 +46,7 @@ private:
     void finish();
 
     stored_bytes &cells_;
-    std::vector<std::uint8_t> identification_ = {0xC2, 0x20, 0x17, 0x00, 0x00};
+    std::vector<std::uint8_t> identification_ = flash_of_8_mib;
     bool worn_out_ = false;
 
     std::size_t count_ = 0;  // the bytes since the chip was selected

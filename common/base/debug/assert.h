@@ -1,7 +1,8 @@
 // assert.h: invariants. A failed one reports itself on the console and halts the firmware for good.
 //
 // Only a programming error may fail an assertion. What callers can meet at run time is a result,
-// and what comes from outside is checked and refused.
+// and what comes from outside is checked and refused. Assertions are in every build, so a condition
+// may do work.
 #pragma once
 
 #include <cstdint>

@@ -43,6 +43,8 @@ inline int cmd_register(const cmd_definition &command)
     return cmd_register(command.path, command.help, command.usage, command.notes, command.handler,
                         command.access);
 }
+// For modules that start again whenever power comes back: a command that is there already stays.
+int cmd_register_once(const cmd_definition &command);
 
 // Print to the command's output; append to the command's result. Return the number of characters.
 // For handlers only: elsewhere they do nothing and return -1.

@@ -88,6 +88,11 @@ void cmd_register_all(std::span<const cmd_definition> commands)
     }
 }
 
+int cmd_register_once(const cmd_definition &command)
+{
+    return cmd_find(command.path) ? CMD_OK : cmd_register(command);
+}
+
 const cmd_entry_t *cmd_find(std::string_view path)
 {
     mutex_guard guard{tree.lock};

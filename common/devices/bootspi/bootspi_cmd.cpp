@@ -90,6 +90,8 @@ void dump(const std::uint8_t *bytes, std::uint32_t offset, std::uint32_t length)
     cmd_printf("\n");
 }
 
+// Without arguments and for a chip that doesn't exist, read() and write() do nothing and succeed,
+// unlike erase() and report().
 int read(const arguments &given)
 {
     std::uint32_t chip, offset, length;

@@ -90,7 +90,6 @@ void identify_st(const identification &id, bspi_chip_t &chip)
 void identify_macronix(const identification &id, bspi_chip_t &chip)
 {
     constexpr std::uint8_t code_of_8_mib = 0x17, code_of_32_mib = 0x19;
-    set_blocks(chip, chip.BlockCount);
     if (id.type != 0x20 || id.capacity < code_of_8_mib || id.capacity > code_of_32_mib)
         return;
     set_blocks(chip, 128 << (id.capacity - code_of_8_mib));

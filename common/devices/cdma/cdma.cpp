@@ -171,7 +171,7 @@ void stop(unsigned channel)
     if (cdma_read(channel, ChStatus) & channel_active) {
         tx_thread_sleep(1);  // for the channel to come to rest
         if (cdma_read(channel, ChStatus) & channel_active)
-            LOG_LINE(cdma_log_id, LOG_ERR, "\n\t%s LOOP WARRING!\n\r", "CdmaTransferHalt");
+            LOG_LINE(devices_log_id, LOG_ERR, "\n\t%s LOOP WARRING!\n\r", "CdmaTransferHalt");
     }
     cdma_write_bits(channel, ChCfg, cfg_enable | cfg_halt, 0);
     cdma_clear_status(channel);
@@ -356,7 +356,7 @@ int CdmaClose(cdma_handle_t handle)
 {
     unsigned channel = cdma_channel_of(handle);
     if (!cdma_take(channel)) {
-        LOG_LINE(cdma_log_id, LOG_ERR, "[cdma]close failed channel in use\n");
+        LOG_LINE(devices_log_id, LOG_ERR, "[cdma]close failed channel in use\n");
         return -1;
     }
     cdma_release(channel);

@@ -87,9 +87,10 @@ void CdmaChainAddDescriptor(cdma_chain_t *chain, std::uint32_t destination,
         chain->dma_chain_v[chain->count - 1].next = bus_address(&added);
     std::memcpy(chain->cursor, words, byte_count);
     for (std::uint32_t i = 0; i < word_count; ++i)
-        LOG_LINE(cdma_log_id, LOG_DEBUG_H, "cdma: dma cmd %x\n", words[i]);
-    LOG_LINE(cdma_log_id, LOG_DEBUG_H, "cdma: dma addr %x src %x dest %x link %x cntrlword %x \n",
-             bus_address(&added), added.source, added.destination, added.next, added.control);
+        LOG_LINE(devices_log_id, LOG_DEBUG_H, "cdma: dma cmd %x\n", words[i]);
+    LOG_LINE(devices_log_id, LOG_DEBUG_H,
+             "cdma: dma addr %x src %x dest %x link %x cntrlword %x \n", bus_address(&added),
+             added.source, added.destination, added.next, added.control);
     chain->cursor += word_count;
     chain->words_left -= word_count;
     ++chain->count;

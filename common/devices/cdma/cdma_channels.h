@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
-#include "common/base/debug/logger.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/config/cdma_config.h"
+#include "common/devices/devices_log.h"
 #include "kits/kernel/kernel.h"
 
 enum cdma_register : std::uint32_t {
@@ -45,8 +45,6 @@ constexpr std::uint32_t int_complete = 1u << 2;
 
 // Bits of ChLink that don't belong to the address.
 constexpr std::uint32_t link_flags = 3;
-
-constexpr logger_log_id_t cdma_log_id = logger_id(LOG_DEVICES);
 
 // What is still to be moved when the descriptors under way are done.
 struct cdma_rest_t {

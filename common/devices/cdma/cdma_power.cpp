@@ -12,8 +12,6 @@ namespace {
 // among them, nobody knows.
 constexpr cdma_register saved_registers[] = {ChIntClr, ChCtrl, ChFixedValue, ChCfg, ChTimer};
 
-constexpr std::uint8_t power_group = 4;
-
 using saved_channel = std::uint32_t[std::size(saved_registers)];
 
 struct {
@@ -59,7 +57,7 @@ int follow_power(std::uint8_t level, std::uint8_t)
         pwr_mgr_powered_up(power.driver);
     }
     power.level = level;
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
@@ -70,6 +68,6 @@ void cdma_pwr_init()
         mem_calloc(cdma_block().number_of_channels, sizeof(saved_channel)));
     DBG_ASSERT(cdma_register_sets != NULL);
     power.cdma_register_sets = cdma_register_sets;
-    power.driver = pwr_mgr_register_driver("cdma", follow_power, power_group);
+    power.driver = pwr_mgr_register_driver("cdma", follow_power, pwr_group_cdma);
     pwr_mgr_set_driver_mode("cdma", pwr_mgr_off_e);
 }

@@ -15,9 +15,9 @@ struct mip_tables_t {
 };
 // The driver patches them for the paper.
 mip_tables_t &mip_cfg_tables();
-// Fills the tables with the chip's values. The first call also calls mip_cfg_cmd_init().
+// Fills the tables with the chip's values, and calls mip_cfg_cmd_init().
 void mip_cfg_init();
-// Registers the command "tecm draft", which switches mip_draft_mode().
+// Registers the command "tecm draft", which switches mip_draft_mode(), unless it is there already.
 void mip_cfg_cmd_init();
 
 // Whether PCLm is forced to print as a draft. Nothing asks, since there is no PCLm parser.

@@ -7,7 +7,7 @@
 
 namespace {
 
-enum delay_type { BLOCKING, ONCE, REPEATING, CANCEL };
+enum delay_type : std::uint32_t { BLOCKING, ONCE, REPEATING, CANCEL };
 
 delay_timer_t *repeating = nullptr;
 
@@ -21,19 +21,20 @@ int run_delay(int argc, char **argv)
 {
     if (argc != 3)
         return CMD_USAGE_ERROR;
-    auto type = str_to_number<int>(argv[1]), msec = str_to_number<int>(argv[2]);
-    int shortest = type == ONCE || type == REPEATING ? 1 : 0;
-    if (!type || !msec || *msec < shortest)
+    std::uint32_t type, msec;
+    if (str_to_u32(argv[1], &type) != 0 || str_to_u32(argv[2], &msec) != 0)
         return CMD_USAGE_ERROR;
-    switch (*type) {
+    if (msec == 0 && (type == ONCE || type == REPEATING))
+        return CMD_USAGE_ERROR;
+    switch (type) {
     case BLOCKING:
-        delay_msec_blocking(static_cast<std::uint32_t>(*msec));
+        delay_msec_blocking(msec);
         return CMD_OK;
     case ONCE:
-        start(static_cast<std::uint32_t>(*msec), false);
+        start(msec, false);
         return CMD_OK;
     case REPEATING:
-        repeating = start(static_cast<std::uint32_t>(*msec), true);
+        repeating = start(msec, true);
         return CMD_OK;
     case CANCEL:
         repeating = delay_cancel(repeating);

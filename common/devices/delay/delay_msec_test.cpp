@@ -137,7 +137,8 @@ TEST_F(DelayMsec, has_a_command)
     EXPECT_GE(timer_get_usec() - begin, 30000);
     for (const char *line : {"delay 1 10", "delay 2 10", "delay 3 0"})
         EXPECT_THAT(run_command(line), testing::Not(testing::HasSubstr("<type>"))) << line;
-    for (const char *line : {"delay", "delay 1 0", "delay 0 -1", "delay 4 1", "delay x 1"})
+    for (const char *line :
+         {"delay", "delay 1 0", "delay 0 -1", "delay 4 1", "delay x 10", "delay 0 10x"})
         EXPECT_THAT(run_command(line), testing::HasSubstr("<type>")) << line;
 }
 

@@ -4,11 +4,11 @@
 #include <cstddef>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/memory/mlimiter.h"
 #include "common/devices/config/storage_config.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/devices_log.h"
 #include "common/devices/i2c/i2c.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
@@ -28,15 +28,14 @@ unsigned power_client = 0;
 tx_mutex eeprom_mutex;
 eeprom_handle_t handle_template;
 
-constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
-
 // Addresses beyond the end would wrap around in the chip.
 bool is_within(const eeprom_handle_t &eeprom, std::uint64_t address, std::uint32_t length)
 {
     std::uint32_t size = eeprom.page_size * eeprom.number_of_pages;
     if (length <= size && address <= size - length)
         return true;
-    LOG_LINE(log_id, LOG_ERR, "eeprom: %d bytes at 0x%llx are beyond the end\n", length, address);
+    LOG_LINE(devices_log_id, LOG_ERR, "eeprom: %d bytes at 0x%llx are beyond the end\n", length,
+             address);
     return false;
 }
 

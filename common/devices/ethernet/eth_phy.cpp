@@ -183,5 +183,5 @@ int eth_phy_power_save(eth_phy_handle hndl, std::uint8_t level, std::uint8_t com
     phy.vendor->vnd_power_save(level, command);
     if (level == pwr_mgr_off_e)
         enter_power_down(phy.port);
-    return 1;
+    return pwr_mgr_accepted;
 }

@@ -45,6 +45,6 @@ int eth_phy_get_link_config(eth_phy_handle hndl, std::uint32_t *flags);
 // A fixed speed that the PHY lacks becomes the nearest one.
 int eth_phy_set_link_config(eth_phy_handle hndl, std::uint32_t flags);
 
-// Takes the power manager's level and command, and answers 1 like its drivers. The link stays up
+// Takes the power manager's level and command, and returns pwr_mgr_accepted. The link stays up
 // unless the level is "off".
 int eth_phy_power_save(eth_phy_handle hndl, std::uint8_t level, std::uint8_t command);

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr std::uint8_t power_group = 13;
-
 struct {
     int driver = 0;
     std::uint8_t level = pwr_mgr_on_e;
@@ -60,13 +58,13 @@ int follow_power(std::uint8_t level, std::uint8_t)
         come_up();
     power.level = level;
     pwr_mgr_followed(power.driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void gpio_pwr_init()
 {
-    power.driver = pwr_mgr_register_driver("gpio", follow_power, power_group);
+    power.driver = pwr_mgr_register_driver("gpio", follow_power, pwr_group_gpio);
     pwr_mgr_set_driver_mode("gpio", pwr_mgr_lowest_power_e);
 }

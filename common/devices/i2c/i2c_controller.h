@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "common/base/debug/logger.h"
+#include "common/devices/devices_log.h"
 #include "common/devices/i2c/i2c.h"
 #include "kits/kernel/kernel.h"
 
@@ -49,8 +49,6 @@ constexpr std::uint32_t int_abort = 1u << 6;
 // Bits of IC_STATUS.
 constexpr std::uint32_t status_has_room = 1u << 1;
 constexpr std::uint32_t status_active = 1u << 5;
-
-constexpr logger_log_id_t i2c_log_id = logger_id(LOG_DEVICES);
 
 // What fits the controller's FIFO together with an address.
 constexpr std::uint32_t i2c_fifo_bytes = 4;

@@ -57,17 +57,17 @@ bool check_result(const read_way &way, i2c_place place, std::uint32_t length, bo
     int status = all_came ? 0 : -1;
     std::uint32_t interrupts = i2c_read_register(IC_RAW_INTR_STAT);
     if (interrupts & int_abort) {
-        LOG_LINE(i2c_log_id, LOG_ERR,
+        LOG_LINE(devices_log_id, LOG_ERR,
                  "%sI2C Abort (%d): Status = %d, Addr = %d, Len = %d, currCount = %d, "
                  "Exiting Read, returning FAIL\n",
                  way.prefix, way.number, status, place.value_or(0), length, 0);
-        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_RAW_INTR_STAT = 0x%x\n", way.prefix, interrupts);
-        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_TX_ABRT_SOURCE = 0x%x\n", way.prefix,
+        LOG_LINE(devices_log_id, LOG_ERR, "%sI2C_RAW_INTR_STAT = 0x%x\n", way.prefix, interrupts);
+        LOG_LINE(devices_log_id, LOG_ERR, "%sI2C_TX_ABRT_SOURCE = 0x%x\n", way.prefix,
                  i2c_read_register(IC_TX_ABRT_SOURCE));
         return false;
     }
     if (!all_came)
-        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C ERROR (%d): Exiting Read with bad status 0x%X\n",
+        LOG_LINE(devices_log_id, LOG_ERR, "%sI2C ERROR (%d): Exiting Read with bad status 0x%X\n",
                  way.prefix, way.number, status);
     return all_came;
 }

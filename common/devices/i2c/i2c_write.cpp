@@ -97,7 +97,7 @@ bool repeat_until_acknowledged(delay_usec_timer_t *Timer, Transfer transfer)
             return true;
         delay_usec(Timer, retry_usec);
     }
-    LOG_LINE(i2c_log_id, LOG_ERR, "ERROR, write timed out\n");
+    LOG_LINE(devices_log_id, LOG_ERR, "ERROR, write timed out\n");
     return false;
 }
 
@@ -137,7 +137,7 @@ int write(i2c_handle_t *i2c, const void *Src, i2c_place place, std::uint32_t len
     }
     delay_usec_timer_destroy(Timer);
     if (!done)
-        LOG_LINE(i2c_log_id, LOG_ERR, "ERROR, exiting Write with bad status 0x%X\n\r", -1);
+        LOG_LINE(devices_log_id, LOG_ERR, "ERROR, exiting Write with bad status 0x%X\n\r", -1);
     return done ? static_cast<int>(length) : -1;
 }
 

@@ -7,15 +7,13 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/devices/config/interrupt_config.h"
+#include "common/devices/devices_log.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 #include "kits/kernel/start.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
 enum vic_register : std::uint32_t {
     vic_irq_status = 0x000,
@@ -316,8 +314,9 @@ void interrupt_hw_down()
         bus_write32(sic + sic_enable_clear, saved.sic[i]);
     }
     if (saved.vic | saved.sic[0] | saved.sic[1] | saved.sic[2])
-        LOG_LINE(log_id, LOG_NOTICE, "\n\n\n\n%s() VIC %#x ; SIC0 %#x; SIC1 %#x; DEC_SIC %#x\r\n",
-                 __func__, saved.vic, saved.sic[0], saved.sic[1], saved.sic[2]);
+        LOG_LINE(devices_log_id, LOG_NOTICE,
+                 "\n\n\n\n%s() VIC %#x ; SIC0 %#x; SIC1 %#x; DEC_SIC %#x\r\n", __func__, saved.vic,
+                 saved.sic[0], saved.sic[1], saved.sic[2]);
     saved.down = true;
 }
 

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr std::uint8_t power_group = 14;
-
 int driver = 0;
 
 // The controllers go down only when the board's rules (power_config.h) choose "off", which they do
@@ -17,13 +15,13 @@ int follow_power(std::uint8_t level, std::uint8_t)
     if (level == pwr_mgr_on_e)
         interrupt_hw_up();
     pwr_mgr_followed(driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void interrupt_pwr_init()
 {
-    driver = pwr_mgr_register_driver("intr", follow_power, power_group);
+    driver = pwr_mgr_register_driver("intr", follow_power, pwr_group_interrupt);
     pwr_mgr_set_driver_mode("intr", pwr_mgr_lowest_power_e);  // until the rules choose another
 }

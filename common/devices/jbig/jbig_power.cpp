@@ -6,7 +6,6 @@
 namespace {
 
 constexpr char driver_name[] = "jbig";
-constexpr std::uint8_t power_group = 3;
 
 int driver = 0;
 std::uint8_t pwr_level = pwr_mgr_on_e;
@@ -14,7 +13,7 @@ std::uint8_t pwr_level = pwr_mgr_on_e;
 int follow_power(std::uint8_t level, std::uint8_t)
 {
     if (level > pwr_mgr_off_e)
-        return 1;
+        return pwr_mgr_accepted;
     if (level != pwr_mgr_on_e) {
         DBG_ASSERT(pwr_level == pwr_mgr_on_e);
     } else if (pwr_level == pwr_mgr_off_e) {
@@ -23,7 +22,7 @@ int follow_power(std::uint8_t level, std::uint8_t)
     }
     pwr_level = level;
     pwr_mgr_followed(driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
@@ -31,6 +30,6 @@ int follow_power(std::uint8_t level, std::uint8_t)
 void jbig_pwr_init()
 {
     LOG_LINE(jbig_log_id, LOG_DEBUG, "%s()\r\n", __func__);
-    driver = pwr_mgr_register_driver(driver_name, follow_power, power_group);
+    driver = pwr_mgr_register_driver(driver_name, follow_power, pwr_group_images);
     pwr_mgr_set_driver_mode(driver_name, pwr_mgr_off_e);
 }

@@ -21,7 +21,6 @@ constexpr unsigned interrupt = 15;
 constexpr unsigned interrupt_slot = 16;
 constexpr std::uint32_t queue_depth = 100;
 constexpr char power_name[] = "pipp";
-constexpr std::uint8_t power_group = 3;
 
 struct {
     tx_queue queue;
@@ -131,20 +130,20 @@ void pipp_thread_func(std::uintptr_t)
 int pipp_pwr_callback(std::uint8_t level, std::uint8_t)
 {
     if (level > pwr_mgr_off_e)
-        return 1;
+        return pwr_mgr_accepted;
     if (level == pwr_mgr_off_e)
         irq_disable(interrupt);
     else if (level == pwr_mgr_on_e && pipp.power_level == pwr_mgr_off_e)
         pipp_init_blocks();
     pipp.power_level = level;
     pwr_mgr_followed(pipp.power_driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 void pipp_pwr_init()
 {
     PIPP_TRACE("%s()\r\n", __func__);
-    pipp.power_driver = pwr_mgr_register_driver(power_name, pipp_pwr_callback, power_group);
+    pipp.power_driver = pwr_mgr_register_driver(power_name, pipp_pwr_callback, pwr_group_images);
     pwr_mgr_set_driver_mode(power_name, pwr_mgr_off_e);
 }
 

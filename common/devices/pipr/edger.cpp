@@ -199,7 +199,7 @@ void edger_dump_regs()
 
 void edger_init()
 {
-    static int result =
-        cmd_register("edger", "Tune the edge enhancement", nullptr, nullptr, run_edger);
+    int result =
+        cmd_register_once({"edger", "Tune the edge enhancement", nullptr, nullptr, run_edger});
     DBG_ASSERT_VALUE(CMD_OK == result, result);
 }

@@ -29,7 +29,6 @@ constexpr unsigned interrupt = 14;
 constexpr unsigned interrupt_slot = 16;
 constexpr std::uint32_t queue_depth = 25;
 constexpr char power_name[] = "pipr";
-constexpr std::uint8_t power_group = 3;
 
 struct {
     tx_mutex lock;  // held from open to close
@@ -130,20 +129,20 @@ void pipr_thread_func(std::uintptr_t)
 int pipr_pwr_callback(std::uint8_t level, std::uint8_t)
 {
     if (level > pwr_mgr_off_e)
-        return 1;
+        return pwr_mgr_accepted;
     if (level == pwr_mgr_off_e)
         irq_disable(interrupt);
     else if (level == pwr_mgr_on_e && pipr.power_level == pwr_mgr_off_e)
         pipr_init_blocks();
     pipr.power_level = level;
     pwr_mgr_followed(pipr.power_driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 void pipr_pwr_init()
 {
     PIPR_TRACE("%s()\r\n", __func__);
-    pipr.power_driver = pwr_mgr_register_driver(power_name, pipr_pwr_callback, power_group);
+    pipr.power_driver = pwr_mgr_register_driver(power_name, pipr_pwr_callback, pwr_group_images);
     pwr_mgr_set_driver_mode(power_name, pwr_mgr_off_e);
 }
 

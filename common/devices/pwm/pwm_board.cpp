@@ -10,7 +10,6 @@
 namespace {
 
 constexpr char driver_name[] = "hvps";
-constexpr std::uint8_t power_group = 5;
 int driver = 0;
 
 void list_outputs()
@@ -46,7 +45,7 @@ int pwm_power_callback(std::uint8_t level, std::uint8_t)
     if (level == pwr_mgr_on_e)
         hvps_pwm_setup();
     pwr_mgr_followed(driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
@@ -55,7 +54,7 @@ void pwm_init()
 {
     hvps_pwm_setup();
     dbg_register_assert_hook(pwm_stop_all);
-    driver = pwr_mgr_register_driver(driver_name, pwm_power_callback, power_group);
+    driver = pwr_mgr_register_driver(driver_name, pwm_power_callback, pwr_group_high_voltage);
     pwr_mgr_set_driver_mode(driver_name, pwr_mgr_off_e);
     DBG_ASSERT_TEXT("CMD_OK == cmd_register( \"pwm\", NULL,NULL, NULL,pwm_dbcallback )",
                     CMD_OK == cmd_register("pwm", nullptr, nullptr, nullptr, pwm_dbcallback));

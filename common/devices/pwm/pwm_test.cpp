@@ -13,7 +13,6 @@ using testing::HasSubstr;
 namespace {
 
 constexpr std::uint32_t global_enable = 0xF9804000;
-constexpr unsigned power_group = 5;
 
 // A block that no output of the board uses.
 constexpr unsigned free_block = 8;
@@ -161,8 +160,8 @@ TEST_F(BoardPwm, is_set_by_a_command)
 TEST_F(BoardPwm, is_made_anew_when_power_comes_back)
 {
     std::uint32_t before = mem_get_free_size();
-    pwr_drivers_lower(power_group);
-    pwr_drivers_raise(power_group, pwr_mgr_power_up_e);
+    pwr_drivers_lower(pwr_group_high_voltage);
+    pwr_drivers_raise(pwr_group_high_voltage, pwr_mgr_power_up_e);
     EXPECT_EQ(mem_get_free_size(), before);
     EXPECT_NE(board_pwm_lookup(board_pwm_transfer), nullptr);
 }

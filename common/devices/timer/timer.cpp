@@ -21,7 +21,9 @@ struct apb_timer_t {
     bool inUse = false;
     std::uint32_t period = 0;
     timer_base_t time_base = TIMER_BASE_1_USEC;
-    std::uint32_t remaining = 0;  // expiries before the last one, or TIMER_FOREVER
+    // Expiries before the last one, or TIMER_FOREVER. A timer that starts with 1 expires only once,
+    // as with 0.
+    std::uint32_t remaining = 0;
     std::uint32_t reported = 0;  // what TimerGetCount() tells: the count when it was set or resumed
     timer_callback_t callback = nullptr;
     std::uintptr_t user_data = 0;
@@ -165,8 +167,10 @@ std::uint64_t timer_get_usec_since_start()
         usec = timer_get_usec();
     } while (wraps != timer_get_usec_wraps());
 
-    // With interrupts masked a wrap may not have been counted yet.
+    // No other caller comes between the last reading and the mask, since the core takes no
+    // interrupt there (kits/board/cpu.h): so `last` is never newer than this reading.
     irq_guard masked;
+    // If interrupts were masked before, a wrap may not have been counted yet.
     std::uint64_t now = wraps << 32 | usec;
     if (now < last)
         now += std::uint64_t{1} << 32;

@@ -6,7 +6,6 @@
 namespace {
 
 constexpr char driver_name[] = "timr";
-constexpr std::uint8_t power_group = 12;
 int driver = 0;
 
 // The timers keep running while the printer saves power.
@@ -14,13 +13,13 @@ int follow_power(std::uint8_t level, std::uint8_t)
 {
     DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);
     pwr_mgr_followed(driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void timer_pwr_init()
 {
-    driver = pwr_mgr_register_driver(driver_name, follow_power, power_group);
+    driver = pwr_mgr_register_driver(driver_name, follow_power, pwr_group_timer);
     pwr_mgr_set_driver_mode(driver_name, pwr_mgr_lowest_power_e);
 }

@@ -6,7 +6,6 @@
 namespace {
 
 constexpr char driver_name[] = "uart";
-constexpr std::uint8_t power_group = 11;
 int driver = 0;
 
 int follow_power(std::uint8_t level, std::uint8_t)
@@ -17,13 +16,13 @@ int follow_power(std::uint8_t level, std::uint8_t)
     else if (level == pwr_mgr_lowest_power_e)
         uart_power_down_prepare();
     pwr_mgr_followed(driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void uart_pwr_init()
 {
-    driver = pwr_mgr_register_driver(driver_name, follow_power, power_group);
+    driver = pwr_mgr_register_driver(driver_name, follow_power, pwr_group_uart);
     pwr_mgr_set_driver_mode(driver_name, pwr_mgr_lowest_power_e);
 }

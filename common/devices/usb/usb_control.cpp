@@ -3,10 +3,10 @@
 #include <utility>
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/devices/usb/usb_device_private.h"
 #include "common/devices/usb/usb_endpoints.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
-#include "common/devices/usb/usb_port.h"
 #include "common/devices/usb/usb_writes.h"
 
 namespace {

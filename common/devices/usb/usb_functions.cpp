@@ -2,10 +2,10 @@
 // second setting of each of the three.
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/debug/assert.h"
+#include "common/devices/usb/usb_device_private.h"
 #include "common/devices/usb/usb_endpoints.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
-#include "common/devices/usb/usb_port.h"
 #include "common/devices/usb/usb_writes.h"
 #include "common/settings/nvram/stored_record.h"
 
@@ -40,8 +40,8 @@ usb_bytes device_id()
 usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
 {
     constexpr std::uint8_t selected_without_error = 0x18;
-    // Interface 2 with setting 0, which is no printer.
-    constexpr std::uint16_t http_interface_index = 0x0200;
+    // The interface with setting 0, which is no printer.
+    constexpr std::uint16_t http_interface_index = usb_id_http << 8;
 
     // Both vendor requests ask whether data for the host is waiting.
     if (type == usb_request_type::vendor_request && setup.is_to_host() &&

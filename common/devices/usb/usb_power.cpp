@@ -2,15 +2,14 @@
 //
 // At the reduced level all endpoints answer with NAK, and the first NAK wakes the port. At the
 // lowest level the receives stay primed, and the first packet does.
+#include "common/devices/usb/usb_device_private.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_phy.h"
-#include "common/devices/usb/usb_port.h"
 #include "common/devices/usb/usb_registers.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
 
-constexpr std::uint8_t power_group = 7;
 constexpr std::uint32_t awake_ms = 500;  // time for the host to repeat its request
 
 struct {
@@ -76,14 +75,14 @@ int change_level(std::uint8_t level, std::uint8_t)
         usbd.level = level;
     }
     pwr_mgr_followed(usbd.driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void usb_dev_pwr_init()
 {
-    usbd.driver = pwr_mgr_register_driver("usbd", change_level, power_group);
+    usbd.driver = pwr_mgr_register_driver("usbd", change_level, pwr_group_usb);
     pwr_mgr_set_driver_mode("usbd", pwr_mgr_lowest_power_e);
 }
 

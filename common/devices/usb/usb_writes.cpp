@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/usb/usb_device_private.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
-#include "common/devices/usb/usb_port.h"
 #include "common/devices/usb/usb_registers.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"

@@ -12,12 +12,6 @@
 
 namespace {
 
-// Registers, from the base of their host, and bits.
-constexpr std::uint32_t usbcmd = 0x40, run = 1 << 0, schedules = 3 << 4;
-constexpr std::uint32_t usbsts = 0x44, halted = 1 << 12;
-constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7;  // of portsc1
-constexpr unsigned port_test_shift = 16;                          // of portsc1
-
 // The test modes of "usb sqtest". In those up to the first limit the host is stopped.
 constexpr std::uint32_t last_stopping_mode = 4, last_mode = 7;
 
@@ -55,10 +49,10 @@ void stop_host(std::uint32_t host, std::uint32_t mode)
         return;
     std::uint32_t base = block_of(host).base;
     cmd_printf("USB: SQ Test %lu on host %lu", mode, host);
-    bus_write_bits(base + usbcmd, schedules, 0);
-    set_bits(host, portsc1, suspend);
-    bus_write_bits(base + usbcmd, run, 0);
-    while (!(bus_read32(base + usbsts) & halted)) {
+    bus_write_bits(base + usbcmd, usbcmd_schedules, 0);
+    set_bits(host, portsc1, portsc1_suspend);
+    bus_write_bits(base + usbcmd, usbcmd_run, 0);
+    while (!(bus_read32(base + usbsts) & usbsts_halted)) {
     }
     hosts_in_test[host] = true;
 }
@@ -79,7 +73,8 @@ int run_sqtest(int argc, char **argv)
         return CMD_USAGE_ERROR;
     if (mode <= last_stopping_mode)
         stop_host(host, mode);
-    bus_write_bits(block_of(host).base + portsc1, 0xFu << port_test_shift, mode << port_test_shift);
+    bus_write_bits(block_of(host).base + portsc1, 0xFu << portsc1_test_shift,
+                   mode << portsc1_test_shift);
     return CMD_OK;
 }
 
@@ -93,7 +88,8 @@ int run_port(int argc, char **argv)
         return CMD_OK;
     if (host >= usb_host_config().num_hosts)
         return CMD_USAGE_ERROR;
-    cmd_printf(bit == suspend ? "USB: Suspending Host %lu" : "USB: Resuming Host %lu", host);
+    cmd_printf(bit == portsc1_suspend ? "USB: Suspending Host %lu" : "USB: Resuming Host %lu",
+               host);
     set_bits(host, portsc1, bit);
     return CMD_OK;
 }
@@ -105,9 +101,10 @@ constexpr cmd_definition commands[] = {
      "<test mode>: 1 = TEST J, 2 = TEST K, 3 = SE0/NAK, 4 = TEST PACKET, 5 = FORCE HIGH SPEED, 6 = "
      "FORCE FULL SPEED, 7 = FORCE LOW SPEED",
      run_sqtest},
-    {"usb suspend", "suspend the first port on the host\n", "<host #>", nullptr, run_port<suspend>},
+    {"usb suspend", "suspend the first port on the host\n", "<host #>", nullptr,
+     run_port<portsc1_suspend>},
     {"usb resume", "resume the first port on the host\n", "<host #>", nullptr,
-     run_port<force_resume>},
+     run_port<portsc1_force_resume>},
 };
 
 }  // namespace
@@ -115,13 +112,13 @@ constexpr cmd_definition commands[] = {
 void usb_host_suspend_host(unsigned host)
 {
     USB_HOST_LOG(LOG_INFO, "USB: Suspending Host %d \n", host);
-    set_bits(host, portsc1, suspend);
+    set_bits(host, portsc1, portsc1_suspend);
 }
 
 void usb_host_resume_host(unsigned host)
 {
     USB_HOST_LOG(LOG_INFO, "USB: Resuming Host %d \n", host);
-    set_bits(host, portsc1, force_resume);
+    set_bits(host, portsc1, portsc1_force_resume);
 }
 
 void usb_host_register_commands()

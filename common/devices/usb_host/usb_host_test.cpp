@@ -1,23 +1,27 @@
 #include "common/devices/usb_host/usb_host_app.h"
 
 #include "common/base/shell/cmd.h"
+#include "common/devices/config/usb_config.h"
 #include "common/devices/usb_host/usb_host_fixture.h"
+#include "common/devices/usb_host/usb_host_parts.h"
 #include "kits/board/bus.h"
 #include "testing/command.h"
 
 namespace {
 
-// Registers of the board's host port.
-constexpr std::uint32_t usbcmd = 0xFC001140, portsc1 = 0xFC001184;
+std::uint32_t read_register(std::uint32_t offset)
+{
+    return bus_read32(usb_host_config().block_config->base + offset);
+}
 
 bool is_running()
 {
-    return bus_read32(usbcmd) & 1;
+    return read_register(usbcmd) & usbcmd_run;
 }
 
 std::uint32_t port_test_mode()
 {
-    return bus_read32(portsc1) >> 16 & 0xF;
+    return read_register(portsc1) >> portsc1_test_shift & 0xF;
 }
 
 class UsbHostApp : public usb_host_test {};

@@ -43,10 +43,9 @@ struct wlan_transport {
     std::span<const wlan_pipe_plan> pipes;
     std::uint8_t packet_size_pipe;  // whose packet size wlan_transfer_length() goes by
 
-    // In the host stack's thread, which may wait: load the firmware, start the driver. `card_type`
-    // is a wlan_card_type. Returns 0 or an error, which is ignored: stop() and removed() are called
-    // either way.
-    int (*start)(std::uint16_t card_type);
+    // In the host stack's thread, which may wait: load the firmware, start the driver. Returns 0 or
+    // an error, which is ignored: stop() and removed() are called either way.
+    int (*start)(wlan_card_type card_type);
     // `context` is what the transfer was started with. The message is freed afterwards.
     void (*complete)(const rtu_message &message, unsigned pipe, void *context);
     // The module is gone: let nobody wait for it, and start no more transfers.

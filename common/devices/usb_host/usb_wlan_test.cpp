@@ -37,7 +37,7 @@ constexpr wlan_transport transport = {
     .pipes = pipes,
     .packet_size_pipe = out_pipe,
     .start =
-        [](std::uint16_t) {
+        [](wlan_card_type) {
             if (driver.leaves_at_start)
                 machine::usb_host_port::installed()->unplug();
             return note("start");

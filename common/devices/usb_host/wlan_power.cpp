@@ -7,7 +7,6 @@
 namespace {
 
 constexpr char driver_name[] = "wifi";
-constexpr std::uint8_t power_group = 7;
 constexpr std::uint32_t awake_ms = 500;
 
 struct {
@@ -25,18 +24,18 @@ int change_level(std::uint8_t level, std::uint8_t)
 {
     bool suspend = level >= pwr_mgr_lowest_power_e;
     if (suspend && !power.is_suspended && wlan_usb_suspend(wake_printer) != 0)
-        return 0;
+        return pwr_mgr_refused;
     if (!suspend && power.is_suspended)
         wlan_usb_resume();
     power.is_suspended = suspend;
     pwr_mgr_followed(power.driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void usb_host_wifi_pwr_init()
 {
-    power.driver = pwr_mgr_register_driver(driver_name, change_level, power_group);
+    power.driver = pwr_mgr_register_driver(driver_name, change_level, pwr_group_network);
     pwr_mgr_set_driver_mode(driver_name, pwr_mgr_lowest_power_e);
 }

@@ -122,7 +122,7 @@ private:
         return 0;
     }
 
-    static int start(std::uint16_t)
+    static int start(wlan_card_type)
     {
         if (self->starts++ == 0) {
             tx_semaphore_create(self->waiting_, "guest", 0);

@@ -23,7 +23,6 @@
 namespace {
 
 constexpr char power_driver_name[] = "cp__";
-constexpr std::uint8_t power_group = 3;
 
 struct {
     tx_thread thread;
@@ -43,12 +42,12 @@ int PWR_save(std::uint8_t level, std::uint8_t)
     else
         pnl_sts_event_set(UI_EVT_PWRSAVE);
     pwr_mgr_followed(app.power_driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 void ui_power_register()
 {
-    app.power_driver = pwr_mgr_register_driver(power_driver_name, PWR_save, power_group);
+    app.power_driver = pwr_mgr_register_driver(power_driver_name, PWR_save, pwr_group_panel);
     // Until the board's rules choose another mode.
     pwr_mgr_set_driver_mode(power_driver_name, pwr_mgr_off_e);
 }

@@ -23,7 +23,6 @@ constexpr unsigned control_priority = 14;
 constexpr std::uint32_t queue_length = 32;
 
 // The engine goes down before the high voltages and the video clocks.
-constexpr std::uint8_t power_group = 2;
 constexpr std::uint32_t longest_shutdown_ticks = TX_TICKS_PER_SECOND;
 
 // What the control thread gets beside the router's messages.
@@ -215,7 +214,7 @@ int follow_power(std::uint8_t level, std::uint8_t)
 {
     tell_control({.msgType = msg_power_level, .param1 = level});
     pwr_mgr_followed(engine.power_driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 void create_thread(tx_thread &thread, const char *name, tx_entry entry, unsigned priority)
@@ -232,7 +231,7 @@ void engine_init()
     tx_event_flags_create(engine.events, "engine err flags");
     tx_semaphore_create(engine.has_shut_down, "engine shutdown", 0);
     router_register_queue(ENGINEID, &engine.mailbox.queue);
-    engine.power_driver = pwr_mgr_register_driver("eng_", follow_power, power_group);
+    engine.power_driver = pwr_mgr_register_driver("eng_", follow_power, pwr_group_engine);
 
     engine_timer_init([] { set_event(tick_event); });
     dec_sensor_watch(sensor_cover, [] { set_event(cover_event); });

@@ -43,15 +43,14 @@ int change_power(std::uint8_t level, std::uint8_t)
     stmotor_set_asleep(level != pwr_mgr_on_e);
     LOG_LINE(smot_log_id, LOG_DEBUG, level == pwr_mgr_on_e ? "[smot]wake\n" : "[smot]sleep\n");
     pwr_mgr_followed(smot.pwr_mgr_id, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 void register_power_driver()
 {
     constexpr char name[] = "stmo";
-    constexpr std::uint8_t power_group = 3;
     unsigned uid = pwr_mgr_get_uid("smot");
-    smot.pwr_mgr_id = pwr_mgr_register_driver(name, change_power, power_group);
+    smot.pwr_mgr_id = pwr_mgr_register_driver(name, change_power, pwr_group_scan_motors);
     pwr_mgr_set_driver_mode(name, pwr_mgr_off_e);
     LOG_LINE(smot_log_id, LOG_INFO, "[smot]pwr_mgr_uid=%d,pwr_mgr_id=%d\n", uid, smot.pwr_mgr_id);
 }

@@ -96,7 +96,7 @@ TEST_F(Nvram, keeps_the_defaults_of_an_owner_that_says_nothing_of_them)
 TEST_F(Nvram, goes_on_with_defaults_when_the_flash_has_no_room_for_settings)
 {
     run([](test_board &board) {
-        board.flash().set_identification({0x20, 0x20, 0x14, 0, 0});  // 1 MiB
+        board.flash().set_identification(machine::flash_of_1_mib);
         EXPECT_EQ(start_settings_store(), -1);
         owner block{.content = "x"};
         EXPECT_EQ(add(block, "TEST", 1, 1), -1);

@@ -73,7 +73,7 @@ protected:
                     pwr_mgr_powered_up(id);
                 else
                     pwr_mgr_powered_down(id);
-                return 1;
+                return pwr_mgr_accepted;
             },
             group);
         pwr_mgr_set_driver_mode(name.c_str(), mode);

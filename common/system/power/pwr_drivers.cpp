@@ -84,7 +84,7 @@ int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::
     driver.callback = callback;
     driver.group = group;
     if (driver.id < 0)
-        driver.id = group == pwr_asic_group ? 0 : table.next_id++;
+        driver.id = group == pwr_group_asic ? 0 : table.next_id++;
     DBG_ASSERT(driver.id < most_drivers);
     return driver.id;
 }
@@ -113,7 +113,7 @@ bool pwr_drivers_lower(unsigned group)
             continue;
         if (driver.mode == pwr_mgr_on_e)
             continue;
-        if (call(driver, driver.mode, pwr_mgr_power_down_e) != 1) {
+        if (call(driver, driver.mode, pwr_mgr_power_down_e) != pwr_mgr_accepted) {
             driver.powered = true;
             return false;
         }

@@ -6,8 +6,6 @@
 struct tx_mutex;
 
 constexpr unsigned pwr_groups = 15;  // numbered from 1
-// The group of the ASIC's driver, which goes down last and has the id 0.
-constexpr std::uint8_t pwr_asic_group = 15;
 
 void pwr_drivers_init();
 

@@ -1,10 +1,10 @@
 // pwr_mgr.h: the power manager. The printer saves power when nothing is to do, and wakes when
 // something is.
 //
-// Every block has a power driver, in one of 15 groups. On the way down the groups follow one after
-// another, on the way up in reverse. Groups 1 to 5 belong to the panel and to pages, the others to
-// input and output and to the core. These can come up alone for a moment, say to answer the
-// network.
+// Every block has a power driver, in one of 15 groups: see pwr_group_t. On the way down the groups
+// follow one after another, on the way up in reverse. Groups 1 to 5 belong to the panel and to
+// pages, the others to input and output and to the core. These can come up alone for a moment, say
+// to answer the network.
 #pragma once
 
 #include <cstdint>
@@ -89,7 +89,35 @@ enum pwr_mgr_command_t : std::uint8_t {
     pwr_mgr_io_power_up_e,  // for a moment, while the printer sleeps
 };
 
-// Carries out a change to a pwr_mgr_level_t. Returns 1, and reports completion with
+// The groups, in the order in which they go down.
+enum pwr_group_t : std::uint8_t {
+    pwr_group_mailbox = 1,  // to the low-power processor
+    pwr_group_engine = 2,
+    pwr_group_panel = 3,
+    pwr_group_scan_motors = 3,
+    pwr_group_images = 3,  // the blocks that process pages
+    pwr_group_cdma = 4,
+    pwr_group_cpu = 4,  // has nothing to switch off; the core sleeps in pwr_group_asic
+    pwr_group_clocks = 5,
+    pwr_group_high_voltage = 5,
+    // Those from here on can come up alone.
+    pwr_group_delay = 6,
+    pwr_group_network = 7,
+    pwr_group_usb = 7,
+    pwr_group_feeder_sensors = 8,
+    // Those from here on run with interrupts masked.
+    pwr_group_uart = 11,
+    pwr_group_timer = 12,
+    pwr_group_tick = 12,
+    pwr_group_gpio = 13,
+    pwr_group_interrupt = 14,
+    pwr_group_asic = 15,  // its driver has the id 0
+};
+
+// What a driver's callback returns.
+constexpr int pwr_mgr_accepted = 1, pwr_mgr_refused = 0;
+
+// Carries out a change to a pwr_mgr_level_t. Returns pwr_mgr_accepted, and reports completion with
 // pwr_mgr_powered_up() or pwr_mgr_powered_down(), at once or later. Drivers of groups 9 to 15 run
 // with interrupts masked and must report at once. Any other result refuses to go down, and the
 // printer wakes again.

@@ -12,7 +12,6 @@
 #include "common/devices/config/uart_config.h"
 #include "common/devices/config/usb_config.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/system/power/pwr_drivers.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "kits/board/bus.h"
@@ -43,9 +42,6 @@ constexpr std::uint32_t lp_reason_limit = 100;
 constexpr unsigned lp_interrupt = 24;
 
 constexpr unsigned panel_uart = 1;
-
-// The groups of the other drivers here. The core sleeps last, in pwr_asic_group.
-constexpr std::uint8_t clocks_group = 5, mailbox_group = 1;
 
 constexpr std::uint32_t shortest_io_wake_ms = 20;
 // Long enough for threads that look once a second.
@@ -169,7 +165,7 @@ int follow_asic(std::uint8_t level, std::uint8_t)
     pwr_mgr_followed(power.asic, level);
     if (level == pwr_mgr_lowest_power_e)
         sleep();
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 int follow_clocks(std::uint8_t level, std::uint8_t)
@@ -181,7 +177,7 @@ int follow_clocks(std::uint8_t level, std::uint8_t)
         bus_write32(asic_clock_gates, 0);
     }
     pwr_mgr_followed(power.clocks, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 int follow_mailbox(std::uint8_t level, std::uint8_t)
@@ -193,7 +189,7 @@ int follow_mailbox(std::uint8_t level, std::uint8_t)
             power.schema = nullptr;
     }
     pwr_mgr_followed(power.mailbox, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 // --- the command
@@ -219,11 +215,11 @@ int show(int argc, char **)
 
 void asic_pwr_init()
 {
-    power.asic = pwr_mgr_register_driver("asic", follow_asic, pwr_asic_group);
+    power.asic = pwr_mgr_register_driver("asic", follow_asic, pwr_group_asic);
     pwr_mgr_set_driver_mode("asic", pwr_mgr_lowest_power_e);
-    power.clocks = pwr_mgr_register_driver("clks", follow_clocks, clocks_group);
+    power.clocks = pwr_mgr_register_driver("clks", follow_clocks, pwr_group_clocks);
     pwr_mgr_set_driver_mode("clks", pwr_mgr_off_e);
-    power.mailbox = pwr_mgr_register_driver("mbox", follow_mailbox, mailbox_group);
+    power.mailbox = pwr_mgr_register_driver("mbox", follow_mailbox, pwr_group_mailbox);
     pwr_mgr_set_driver_mode("mbox", pwr_mgr_off_e);
     irq_attach_handler(
         lp_interrupt, irq_any_slot, [](std::uint32_t) { asic_lp_send(lp_core_runs); }, 0);

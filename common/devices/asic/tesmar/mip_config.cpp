@@ -6,14 +6,12 @@
 #include <iterator>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/shell/cmd.h"
+#include "common/devices/devices_log.h"
 #include "common/pages/media/media.h"
 #include "kits/board/bus.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
 // The chip's own values for the scaling stage. What their bits mean isn't known.
 constexpr std::uint32_t tie_word = 0xE4E4E4E4;
@@ -73,24 +71,21 @@ mip_tables_t &mip_cfg_tables()
 
 void mip_cfg_init()
 {
-    static bool registered = false;
     std::ranges::fill(tables.tie, tie_word);
     for (auto &pattern : tables.patterns) {
         for (unsigned i = 0; i < mip_table_words; ++i)
             pattern[i] = pattern_words[i % std::size(pattern_words)];
     }
     std::memcpy(tables.small, small_tables, sizeof tables.small);
-    if (!registered)
-        mip_cfg_cmd_init();
-    registered = true;
+    mip_cfg_cmd_init();
 }
 
 void mip_cfg_cmd_init()
 {
-    int cmd_res = cmd_register("tecm", nullptr, nullptr, nullptr, nullptr);
+    int cmd_res = cmd_register_once({"tecm", nullptr, nullptr, nullptr, nullptr});
     DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
-    cmd_res = cmd_register("tecm draft", "force PCLm to print in draft mode", "< on | off > ",
-                           nullptr, run_draft);
+    cmd_res = cmd_register_once(
+        {"tecm draft", "force PCLm to print in draft mode", "< on | off > ", nullptr, run_draft});
     DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
 }
 
@@ -110,13 +105,13 @@ const mip_tecm_t *mip_select_config(std::span<const mip_tecm_entry_t> entries,
 {
     const mip_tecm_t *config = nullptr;
     for (const mip_tecm_entry_t &entry : entries) {
-        LOG_LINE(log_id, LOG_DEBUG, "MIP: given type = %d paper type = %s\n", media_class,
+        LOG_LINE(devices_log_id, LOG_DEBUG, "MIP: given type = %d paper type = %s\n", media_class,
                  entry.paper_name);
         if (entry.media_class == media_class) {
             config = entry.config;
             break;
         }
     }
-    LOG_LINE(log_id, LOG_DEBUG, "MIP: tecm config = %x\n", bus_address(config));
+    LOG_LINE(devices_log_id, LOG_DEBUG, "MIP: tecm config = %x\n", bus_address(config));
     return config;
 }

@@ -35,5 +35,5 @@ int net_eth_send_raw(mem_owner<std::uint8_t> frame, int length);
 void net_eth_close_all();
 
 // Takes the MAC and the PHY to a pwr_mgr_level_t, for the reason that the pwr_mgr_command_t gives.
-// Returns 1, or 0 when the MAC refuses to sleep or there is no PHY.
+// Returns pwr_mgr_accepted, or pwr_mgr_refused when the MAC refuses to sleep or there is no PHY.
 int net_eth_power_save(std::uint8_t level, std::uint8_t command);

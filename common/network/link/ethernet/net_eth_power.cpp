@@ -15,10 +15,8 @@
 namespace {
 
 constexpr char driver_name[] = "eth_";
-constexpr std::uint8_t power_group = 7;  // a group of input and output
 // For the low-power processor. What it does with this time isn't known.
 constexpr std::uint32_t d2_wake_ms = 200;
-constexpr int accepted = 1, refused = 0;  // what a power driver returns
 
 struct {
     int driver = 0;
@@ -76,7 +74,7 @@ int follow_power(std::uint8_t level, std::uint8_t command)
 {
     DBG_ASSERT(command <= pwr_mgr_io_power_up_e);
     int answer = net_eth_power_save(level, command);
-    if (answer == accepted)
+    if (answer == pwr_mgr_accepted)
         pwr_mgr_followed(power.driver, level);
     return answer;
 }
@@ -90,17 +88,17 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
     eth_phy_handle phy_hndl = eth_mac_get_phy_hndl();
     if (!phy_hndl) {
         NET_LINK_LOG(LOG_ERR, "NET_ETH: %s: phy_hndl not found!\n", __func__);
-        return refused;
+        return pwr_mgr_refused;
     }
     // Only "on" leaves a deeper state. The command "eth power off" may have gone deeper than the
     // power manager asks for.
     if (level != pwr_mgr_on_e && level < power.state)
-        return accepted;
+        return pwr_mgr_accepted;
     bool for_a_moment = command == pwr_mgr_io_power_up_e;
     switch (level) {
     case pwr_mgr_on_e:
         if (power.state == pwr_mgr_off_e && for_a_moment)
-            return accepted;
+            return pwr_mgr_accepted;
         power_up(for_a_moment);
         break;
     case pwr_mgr_reduced_power_e:
@@ -108,7 +106,7 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
         break;
     case pwr_mgr_lowest_power_e:
         if (!enter_lowest_power())
-            return refused;
+            return pwr_mgr_refused;
         break;
     default:  // pwr_mgr_off_e
         if (power.state == pwr_mgr_lowest_power_e)
@@ -121,6 +119,6 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
 
 void net_eth_power_init()
 {
-    power.driver = pwr_mgr_register_driver(driver_name, follow_power, power_group);
+    power.driver = pwr_mgr_register_driver(driver_name, follow_power, pwr_group_network);
     pwr_mgr_set_driver_mode(driver_name, pwr_mgr_off_e);
 }

@@ -219,7 +219,7 @@ TEST_F(Platform, resets_its_settings_when_the_panel_asks_for_it_at_the_start)
 TEST_F(Platform, works_with_defaults_when_nothing_can_be_stored)
 {
     run([](test_board &board) {
-        board.flash().set_identification({0x20, 0x20, 0x14, 0, 0});  // 1 MiB is too small
+        board.flash().set_identification(machine::flash_of_1_mib);  // too small
         start_platform();
         EXPECT_EQ(text(plat_get_model_name), "KS4150nw Series");
         EXPECT_EQ(plat_set_io_timeout(20), -1);

@@ -101,7 +101,7 @@ TEST_F(Board, limits_the_wifi_module_by_the_region)
         bool channel_13, channel_14;
     } cases[] = {{wifi_region_us, false, false},
                  {wifi_region_europe, true, false},
-                 {0x40, true, true},  // Japan
+                 {wifi_region_japan_only_14, true, true},
                  {7, false, false}};  // no region
     for (const auto &sample : cases) {
         const std::uint8_t *record;

@@ -2,16 +2,14 @@
 #include <cstring>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/shell/cmd.h"
 #include "common/devices/config/hwconfig.h"
+#include "common/devices/devices_log.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
-
-#define SAY(...) LOG_LINE(log_id, LOG_NOTICE, __VA_ARGS__)
+#define SAY(...) LOG_LINE(devices_log_id, LOG_NOTICE, __VA_ARGS__)
 
 // The chip resets shortly after. The next line of a script must not be read before.
 void reset_system()

@@ -1,4 +1,4 @@
-// usb_host.cpp: starts the USB host that the Wi-Fi module is on.
+// usb_host.cpp: where the USB host is that the Wi-Fi module is on. Switches its clocks on.
 #include <cstddef>
 
 #include "common/base/debug/assert.h"

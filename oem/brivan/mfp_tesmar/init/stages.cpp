@@ -7,9 +7,9 @@
 namespace {
 
 enum stage_flag : std::uint32_t {
-    stage_1 = 1,  // all services have started; those registered for level 1 do their work
+    stage_1 = 1,  // all start functions have run; services registered for level 1 do their work
     stage_2 = 2,  // those registered for level 2 do theirs
-    stage_3 = 4,  // all of them have done it: the main loops begin
+    stage_3 = 4,  // all services have started: the main loops begin
     stage_4 = 8,  // the panel has come up
 };
 
@@ -30,12 +30,12 @@ stage_flag reached_after_level_1()
 stage_flag reached(unsigned level)
 {
     switch (level) {
-    case 0:
+    case 0:  // the start functions have run
     case 1:
         return init.pending_level_1 > 0 ? stage_1 : reached_after_level_1();
     case 2:
         return init.pending_level_2 > 0 ? stage_1 : stage_3;
-    case 3:
+    case 3:  // the panel has come up
         return stage_4;
     default:
         return stage_1;

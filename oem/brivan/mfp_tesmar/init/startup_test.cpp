@@ -49,14 +49,13 @@ constexpr char complaint[] = "!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initializ
 
 TEST(Startup, leaves_most_services_off_when_settings_cannot_be_kept)
 {
-    EXPECT_EXIT(start_with_chip({0x20, 0x20, 0x14, 0, 0}),  // a flash of 1 MiB
-                testing::ExitedWithCode(0), AllOf(HasSubstr(complaint), HasSubstr("OIDs: no")));
+    EXPECT_EXIT(start_with_chip(machine::flash_of_1_mib), testing::ExitedWithCode(0),
+                AllOf(HasSubstr(complaint), HasSubstr("OIDs: no")));
 }
 
 TEST(Startup, starts_all_services_when_settings_can_be_kept)
 {
     EXPECT_EXIT(
-        start_with_chip({0xC2, 0x20, 0x17, 0, 0}),  // a flash of 8 MiB
-        testing::ExitedWithCode(0),
+        start_with_chip(machine::flash_of_8_mib), testing::ExitedWithCode(0),
         AllOf(Not(HasSubstr(complaint)), HasSubstr("OIDs: yes"), Not(HasSubstr("no command"))));
 }

@@ -22,7 +22,7 @@ int tick_pwr_callback(std::uint8_t level, std::uint8_t)
             irq_enable(tick_interrupt);
         tick.is_stopped = false;
         pwr_mgr_powered_up(tick.driver);
-        return 1;
+        return pwr_mgr_accepted;
     }
     // The tick goes on at all levels but the last.
     tick.is_stopped = level == pwr_mgr_off_e;
@@ -31,14 +31,13 @@ int tick_pwr_callback(std::uint8_t level, std::uint8_t)
         asic_pwr_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, tx_time_get());
     }
     pwr_mgr_powered_down(tick.driver);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 }  // namespace
 
 void tick_pwr_init()
 {
-    constexpr std::uint8_t group = 12;
-    tick.driver = pwr_mgr_register_driver("tick", tick_pwr_callback, group);
+    tick.driver = pwr_mgr_register_driver("tick", tick_pwr_callback, pwr_group_tick);
     pwr_mgr_set_driver_mode("tick", pwr_mgr_off_e);
 }

@@ -146,15 +146,14 @@ int follow_power(std::uint8_t level, std::uint8_t)
     if (level == pwr_mgr_on_e)
         look_at_all();
     pwr_mgr_followed(power_driver, level);
-    return 1;
+    return pwr_mgr_accepted;
 }
 
 // The group comes up for the network alone, too, whose clients ask for the paper.
 void register_power_driver()
 {
     constexpr char name[] = "adfs";
-    constexpr std::uint8_t group = 8;
-    power_driver = pwr_mgr_register_driver(name, follow_power, group);
+    power_driver = pwr_mgr_register_driver(name, follow_power, pwr_group_feeder_sensors);
     pwr_mgr_set_driver_mode(name, pwr_mgr_lowest_power_e);
 }
 

@@ -281,7 +281,7 @@ constexpr wlan_transport transport{
     .thread_name = "arvo_wlan_complete",
     .pipes = pipes,
     .packet_size_pipe = data_out,
-    .start = [](std::uint16_t) { return Arvowifi_halEntry(); },
+    .start = [](wlan_card_type) { return Arvowifi_halEntry(); },
     .complete = complete,
     .stop = Arvowifi_halExit,
     .removed = [] {},

@@ -140,7 +140,7 @@ constexpr w5j2_driver driver{
 
 // --- the module
 
-int wosl_add_card(std::uint16_t card_type)
+int wosl_add_card(wlan_card_type card_type)
 {
     WIFI_LOG(LOG_DEBUG, "wosl_add_card!\n");
     create_card();

@@ -57,16 +57,16 @@ color_reg_enhance_cfg_t &cfg = color_reg_enhance_trapping;
 // Reads a switch's new state. Prints what is wrong and returns false when there is none.
 bool read_switch(tuning_arguments arguments, const char *illegal, std::uint8_t *state)
 {
-    if (!arguments.has(1)) {
+    auto value = arguments.number(0);
+    if (!value) {
         cmd_printf("Must specify 0 or 1!\n");
         return false;
     }
-    std::int32_t value = arguments.number(0);
-    if (value != 0 && value != 1) {
-        cmd_printf(illegal, value);
+    if (*value != 0 && *value != 1) {
+        cmd_printf(illegal, *value);
         return false;
     }
-    *state = static_cast<std::uint8_t>(value);
+    *state = static_cast<std::uint8_t>(*value);
     return true;
 }
 
@@ -99,20 +99,20 @@ void set_threshold(tuning_arguments arguments)
         char letter;
         const char *name;
     } colors[] = {{'c', "CYAN"}, {'m', "MAGENTA"}, {'y', "YELLOW"}, {'k', "BLACK"}};
-    if (!arguments.has(2)) {
+    auto value = arguments.number(1);
+    if (!value) {
         cmd_printf("Must specify a color and a value!\n");
         return;
     }
-    std::int32_t value = arguments.number(1);
-    if (value < 0 || value > UINT8_MAX) {
-        cmd_printf(illegal_value, value);
+    if (*value < 0 || *value > UINT8_MAX) {
+        cmd_printf(illegal_value, *value);
         return;
     }
     for (unsigned i = 0; i < std::size(colors); ++i) {
         if (arguments.letter(0) == colors[i].letter) {
-            cmd_printf("threshold %c  set to %ld\n", colors[i].letter, value);
+            cmd_printf("threshold %c  set to %ld\n", colors[i].letter, *value);
             cmd_printf("Set to: %s\n", colors[i].name);
-            cfg.trap_threshold[i] = static_cast<std::uint8_t>(value);
+            cfg.trap_threshold[i] = static_cast<std::uint8_t>(*value);
             return;
         }
     }
@@ -121,17 +121,17 @@ void set_threshold(tuning_arguments arguments)
 
 void set_minimum_black(tuning_arguments arguments)
 {
-    if (!arguments.has(1)) {
+    auto value = arguments.number(0);
+    if (!value) {
         cmd_printf("Must specify a value!\n");
         return;
     }
-    std::int32_t value = arguments.number(0);
-    if (value < 0 || value > UINT8_MAX) {
+    if (*value < 0 || *value > UINT8_MAX) {
         cmd_printf("Illegal value for Minimum K line threshold\n");
         return;
     }
-    cfg.trap_black_line_threshold = static_cast<std::uint8_t>(value);
-    cmd_printf("Minimum K value set to %ld\n", value);
+    cfg.trap_black_line_threshold = static_cast<std::uint8_t>(*value);
+    cmd_printf("Minimum K value set to %ld\n", *value);
 }
 
 constexpr tuning_option options[] = {
@@ -153,7 +153,7 @@ int run_trap(int argc, char **argv)
 
 void color_reg_enhance_cfg_init()
 {
-    static int result =
-        cmd_register("trap", "Color Registration Enhancement", nullptr, nullptr, run_trap);
+    int result =
+        cmd_register_once({"trap", "Color Registration Enhancement", nullptr, nullptr, run_trap});
     DBG_ASSERT_VALUE(CMD_OK == result, result);
 }

@@ -1,14 +1,8 @@
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
 
-#include <cstdlib>
 #include <cstring>
 
 #include "common/base/shell/cmd.h"
-
-std::int32_t tuning_arguments::number(unsigned index) const
-{
-    return static_cast<std::int32_t>(std::strtol(words_[index], nullptr, 10));
-}
 
 int run_tuning_option(std::span<const tuning_option> options, const char *title, int argc,
                       char **argv)

@@ -3,17 +3,25 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
-// The words behind an option. Ask has() before the others.
+#include "common/base/text/str.h"
+
+// The words behind an option.
 class tuning_arguments {
 public:
     explicit tuning_arguments(std::span<char *> words) : words_{words} {}
 
     bool has(unsigned count) const { return words_.size() >= count; }
+    // Ask has() before.
     char letter(unsigned index) const { return words_[index][0]; }
-    // 0 for a word that is no number.
-    std::int32_t number(unsigned index) const;
+    // Nothing when the word is missing, or is no decimal number of that type.
+    template <typename Number = std::int32_t>
+    std::optional<Number> number(unsigned index) const
+    {
+        return has(index + 1) ? str_to_number<Number>(words_[index]) : std::nullopt;
+    }
 
 private:
     std::span<char *> words_;

@@ -1,12 +1,10 @@
 // th_halftone.cpp: the threshold halftone's settings.
 #include <algorithm>
 
-#include "common/base/debug/logger.h"
+#include "common/devices/devices_log.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/th_halftone_tables.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
 constexpr unsigned color_types = 4;
 constexpr unsigned alternative_tables = 2;
@@ -81,7 +79,7 @@ void th_halftone_restore_inluts()
 
 void th_halftone_set_cal_inlut(unsigned color_type, unsigned slot, const std::uint16_t *lut)
 {
-    LOG_LINE(log_id, LOG_INFO, "%s COLOR %d inlut 0x%x\n", __func__, color_type, lut);
+    LOG_LINE(devices_log_id, LOG_INFO, "%s COLOR %d inlut 0x%x\n", __func__, color_type, lut);
     if (color_type < color_types && slot < alternative_tables)
         th_halftone_cfgs[color_type].in_lut_alt[slot] = lut;
 }

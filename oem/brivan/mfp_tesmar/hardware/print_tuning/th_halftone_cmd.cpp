@@ -15,38 +15,41 @@ th_halftone_cfg_t &cfg()
     return th_halftone_cfgs[tuned];
 }
 
-bool has_number(tuning_arguments arguments)
+// Reads an option's only number, or complains.
+template <typename Number = std::int32_t>
+std::optional<Number> only_number(tuning_arguments arguments)
 {
-    if (!arguments.has(1))
+    auto number = arguments.number<Number>(0);
+    if (!number)
         cmd_printf("Must specify a threshold number!\n");
-    return arguments.has(1);
+    return number;
 }
 
 template <std::uint16_t (th_halftone_cfg_t::*thresholds)[2], unsigned cell>
 void set_threshold(tuning_arguments arguments)
 {
-    if (!has_number(arguments))
+    auto value = only_number<std::uint16_t>(arguments);
+    if (!value)
         return;
-    auto value = static_cast<std::uint16_t>(arguments.number(0));
-    (cfg().*thresholds)[cell] = value;
+    (cfg().*thresholds)[cell] = *value;
     const char *which = thresholds == &th_halftone_cfg_t::ttr_lo ? "lo" : "hi";
-    cmd_printf("threshold %s %d set to %ld\n", which, cell, value);
+    cmd_printf("threshold %s %d set to %ld\n", which, cell, *value);
 }
 
 void set_in_lut(tuning_arguments arguments)
 {
-    if (!arguments.has(2)) {
+    auto index = arguments.number(0);
+    auto value = arguments.number<std::uint16_t>(1);
+    if (!index || !value) {
         cmd_printf("Must specify an index and value for the input LUT!\n");
         return;
     }
-    auto index = static_cast<std::uint32_t>(arguments.number(0));
-    if (index >= th_levels) {
+    if (*index < 0 || static_cast<std::uint32_t>(*index) >= th_levels) {
         cmd_printf("Index OUT OF RANGE for in LUT!\n");
         return;
     }
-    auto value = static_cast<std::uint16_t>(arguments.number(1));
-    th_in_luts[tuned].entries[index] = value;
-    cmd_printf("inlut index: %d, value is %d\n", index, value);
+    th_in_luts[tuned].entries[*index] = *value;
+    cmd_printf("inlut index: %d, value is %d\n", *index, *value);
 }
 
 void choose_halftone(tuning_arguments arguments)
@@ -85,24 +88,25 @@ void set_blue_noise(tuning_arguments arguments)
 template <std::uint8_t th_halftone_cfg_t::*factor>
 void set_factor(tuning_arguments arguments)
 {
-    if (!has_number(arguments))
+    auto value = only_number(arguments);
+    if (!value)
         return;
-    std::int32_t value = arguments.number(0);
-    if (value < 0 || value > highest_factor) {
-        cmd_printf("illegal value %ld\n", value);
+    if (*value < 0 || *value > highest_factor) {
+        cmd_printf("illegal value %ld\n", *value);
         return;
     }
-    cfg().*factor = static_cast<std::uint8_t>(value);
+    cfg().*factor = static_cast<std::uint8_t>(*value);
     const char *name = factor == &th_halftone_cfg_t::tter_hi ? "edge" : "pulse width";
-    cmd_printf("threshold alt lut %s to %ld\n", name, value);
+    cmd_printf("threshold alt lut %s to %ld\n", name, *value);
 }
 
 template <std::uint8_t th_halftone_cfg_t::*flag>
 void set_flag(tuning_arguments arguments)
 {
-    if (!has_number(arguments))
+    auto value = only_number(arguments);
+    if (!value)
         return;
-    cfg().*flag = arguments.number(0) != 0;
+    cfg().*flag = *value != 0;
     cmd_printf("threshold alt lut mix alt lut:  %ld\n", cfg().*flag);
 }
 
@@ -145,8 +149,8 @@ int run_thcfg(int argc, char **argv)
 
 void th_halftone_cfg_init()
 {
-    static int result =
-        cmd_register("thcfg", "Tune the threshold halftone", nullptr, nullptr, run_thcfg);
+    int result =
+        cmd_register_once({"thcfg", "Tune the threshold halftone", nullptr, nullptr, run_thcfg});
     DBG_ASSERT_VALUE(CMD_OK == result, result);
     th_halftone_restore_inluts();
     tuned = th_mono_600_dpi;

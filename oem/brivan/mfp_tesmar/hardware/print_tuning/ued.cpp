@@ -40,19 +40,18 @@ constexpr ued_array weights_array{"weights", ued_weights, ued_neighbours};
 template <const ued_array &array>
 void set_entry(tuning_arguments arguments)
 {
-    if (!arguments.has(2)) {
+    auto index = arguments.number(0), value = arguments.number(1);
+    if (!index || !value) {
         cmd_printf("Must specify a index and value!\n");
         return;
     }
-    std::int32_t index = arguments.number(0);
-    std::int32_t value = arguments.number(1);
-    if (index < 0 || static_cast<unsigned>(index) >= array.entries) {
-        cmd_printf("Index OUT OF RANGE (%ld)!\n", index);
+    if (*index < 0 || static_cast<unsigned>(*index) >= array.entries) {
+        cmd_printf("Index OUT OF RANGE (%ld)!\n", *index);
         return;
     }
-    tuned->fields[array.first_field + static_cast<unsigned>(index)] =
-        static_cast<std::uint32_t>(value);
-    cmd_printf("%s[%ld] set to %ld\n", array.name, index, value);
+    tuned->fields[array.first_field + static_cast<unsigned>(*index)] =
+        static_cast<std::uint32_t>(*value);
+    cmd_printf("%s[%ld] set to %ld\n", array.name, *index, *value);
 }
 
 void choose_color(tuning_arguments arguments)
@@ -81,16 +80,16 @@ void choose_color(tuning_arguments arguments)
 
 void set_noise(tuning_arguments arguments)
 {
-    if (!arguments.has(2)) {
+    auto wanted = arguments.number(0), number = arguments.number(1);
+    if (!wanted || !number) {
         cmd_printf("Must specify enable/disable and desired value\n");
         return;
     }
-    std::int32_t wanted = arguments.number(0);
-    std::uint32_t enable = wanted > 0;
-    std::uint32_t value = static_cast<std::uint32_t>(arguments.number(1)) & 7;
+    std::uint32_t enable = *wanted > 0;
+    std::uint32_t value = static_cast<std::uint32_t>(*number) & 7;
     tuned->fields[ued_noise_enable] = enable;
     tuned->fields[ued_noise_value] = value;
-    cmd_printf("ued noise enable %d %ld with value %ld\n", wanted, enable, value);
+    cmd_printf("ued noise enable %d %ld with value %ld\n", *wanted, enable, value);
 }
 
 void dump_array(const char *title, const ued_array &array, unsigned columns)
@@ -131,8 +130,8 @@ int run_uedcfg(int argc, char **argv)
 
 void ued_cfg_init()
 {
-    static int result =
-        cmd_register("uedcfg", "Tune the error diffusion", nullptr, nullptr, run_uedcfg);
+    int result =
+        cmd_register_once({"uedcfg", "Tune the error diffusion", nullptr, nullptr, run_uedcfg});
     DBG_ASSERT_VALUE(CMD_OK == result, result);
     tuned = &ued_mono_cfg;
 }

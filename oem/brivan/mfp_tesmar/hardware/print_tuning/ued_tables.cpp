@@ -44,6 +44,9 @@ constexpr ued_cfg_t changed(ued_cfg_t cfg, unsigned noise,
     return cfg;
 }
 
+// Where the last levels begin.
+constexpr unsigned last_two = ued_levels - 2, last_three = ued_levels - 3;
+
 // Without levels. The settings below fill in the last ones, from the highest threshold down; the
 // others keep the size 0 and make no dots.
 constexpr ued_cfg_t make_common()
@@ -65,9 +68,9 @@ constexpr ued_cfg_t make_common()
 constexpr ued_cfg_t one_bit = changed(make_common(), 1,
                                       {{ued_weights, {64, 32, 64, 32, 8, 8, 16, 16}},
                                        {99, {2}},
-                                       {ued_threshold + 28, {128, 0}},
-                                       {ued_density + 28, {black}},
-                                       {ued_size + 28, {1}}});
+                                       {ued_threshold + last_two, {128, 0}},
+                                       {ued_density + last_two, {black}},
+                                       {ued_size + last_two, {1}}});
 
 constexpr ued_cfg_t one_bit_with_noise = changed(
     one_bit, 0,
@@ -88,6 +91,6 @@ constexpr ued_cfg_t ued_two_bit_defaults = changed(make_common(), 1,
                                                     {ued_dweights, {112, 48, 80, 16}},
                                                     {ued_weights, {128, 32, 64, 16, 0, 0, 16, 0}},
                                                     {99, {3}},
-                                                    {ued_threshold + 27, {213, 128, 43}},
-                                                    {ued_density + 27, {black, 170, 85}},
-                                                    {ued_size + 27, {3, 2, 1}}});
+                                                    {ued_threshold + last_three, {213, 128, 43}},
+                                                    {ued_density + last_three, {black, 170, 85}},
+                                                    {ued_size + last_three, {3, 2, 1}}});

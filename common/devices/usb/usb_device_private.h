@@ -1,4 +1,4 @@
-// usb_port.h: what the files of the device layer share.
+// usb_device_private.h: what the files of the device layer share.
 //
 // One lock guards the controller's driver, the registry and all endpoints. The device thread holds
 // it while it serves an interrupt; readers release it while they wait.
