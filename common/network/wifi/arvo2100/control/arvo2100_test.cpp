@@ -224,7 +224,7 @@ TEST_F(Arvo2100AtHome, moves_with_its_network)
     board.air().send(router, {announcement, home.settings().channel});
     EXPECT_TRUE(wait_until(
         [] {
-            return arvo_station().bss.channel == to && !arvo_station().is_moving &&
+            return arvo_station().bss.channel == to && !arvo_station().must_be_silent &&
                    wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) == to;
         },
         5s));
