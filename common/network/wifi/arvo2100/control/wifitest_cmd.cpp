@@ -227,7 +227,12 @@ int arvo_etf_start_rx(const settings &wanted)
 {
     test.is_receiving = true;
     set_test_mode(1);
-    return write_command(WIFI_INTF_STA, "monitor 1 %d %d ", wanted.channel, wanted.bandwidth);
+    int error = write_command(WIFI_INTF_STA, "monitor 1 %d %d ", wanted.channel, wanted.bandwidth);
+    if (error != 0) {
+        test.is_receiving = false;
+        set_test_mode(0);
+    }
+    return error;
 }
 
 int arvo_etf_stop_rx(const settings &)
