@@ -144,29 +144,29 @@ bytes aes(const bytes &key, const bytes &iv, const bytes &data, bool encrypts)
 
 bytes head(type what)
 {
-    return attribute(id_version, {version_1}) +
-           attribute(id_message_type, {static_cast<std::uint8_t>(what)});
+    return attribute(WPS_VERSION, {version_1}) +
+           attribute(WPS_MSG_TYPE, {static_cast<std::uint8_t>(what)});
 }
 
 // The Wi-Fi Alliance's extension, with its attribute 0, of one byte: version 2.0.
-const bytes version_2 = attribute(id_vendor_extension, {0x00, 0x37, 0x2A, 0, 1, 0x20});
+const bytes version_2 = attribute(WPS_VENDOR_EXT, {0x00, 0x37, 0x2A, 0, 1, 0x20});
 const bytes device =
-    attribute(id_manufacturer, text("Nimbra")) + attribute(id_model_name, text("Router")) +
-    attribute(id_model_number, text("1")) + attribute(id_serial_number, text("1")) +
-    attribute(id_device_type, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +  // an access point
-    attribute(id_device_name, text("Router"));
+    attribute(WPS_MANUFACTURER, text("Nimbra")) + attribute(WPS_MODEL_NAME, text("Router")) +
+    attribute(WPS_MODEL_NUMBER, text("1")) + attribute(WPS_SERIAL_NUMBER, text("1")) +
+    attribute(WPS_PRIMARY_DEV_TYPE, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +  // an access point
+    attribute(WPS_DEV_NAME, text("Router"));
 
 const bytes registrar_uuid(uuid_size, 1);  // any would do
 
 bytes abilities(const bytes &password_id)
 {
-    return attribute(id_authentication_types, number(auth_open | auth_wpa | auth_wpa2, 2)) +
-           attribute(id_encryption_types, number(cipher_none | cipher_tkip | cipher_aes, 2)) +
-           attribute(id_connection_types, {infrastructure}) +
-           attribute(id_config_methods, number(all_methods, 2)) + device +
-           attribute(id_bands, {band_2_4_ghz}) + attribute(id_association_state, {0, 0}) +
-           attribute(id_config_error, number(no_error, 2)) +
-           attribute(id_password_id, password_id) + attribute(id_os_version, {0x80, 0, 0, 0});
+    return attribute(WPS_AUTH_TYPE_FLAGS, number(auth_open | auth_wpa | auth_wpa2, 2)) +
+           attribute(WPS_ENCR_TYPE_FLAGS, number(cipher_none | cipher_tkip | cipher_aes, 2)) +
+           attribute(WPS_CONN_TYPE_FLAGS, {infrastructure}) +
+           attribute(WPS_CONFIG_METHODS, number(all_methods, 2)) + device +
+           attribute(WPS_RF_BANDS, {band_2_4_ghz}) + attribute(WPS_ASSOC_STATE, {0, 0}) +
+           attribute(WPS_CONFIG_ERROR, number(no_error, 2)) +
+           attribute(WPS_DEV_PASSWORD_ID, password_id) + attribute(WPS_OS_VERSION, {0x80, 0, 0, 0});
 }
 
 }  // namespace
@@ -193,13 +193,13 @@ void wps_registrar::announce()
     if (is_waiting()) {
         bytes uuid(uuid_size - mac_size);  // and the address behind it
         bytes content =
-            attribute(id_version, {version_1}) + attribute(id_state, {is_configured}) +
-            attribute(id_is_selected, {1}) + attribute(id_password_id, password_id()) +
-            attribute(id_selected_methods,
+            attribute(WPS_VERSION, {version_1}) + attribute(WPS_STATE, {is_configured}) +
+            attribute(WPS_SELECTED_REGISTRAR, {1}) + attribute(WPS_DEV_PASSWORD_ID, password_id()) +
+            attribute(WPS_SELECTED_CONFIG_METHODS,
                       number(is_button_ ? by_button : by_display | by_keypad, 2)) +
-            attribute(id_response_type, {is_access_point}) +
-            attribute(id_uuid, uuid + bytes(point_.address().begin(), point_.address().end())) +
-            device + attribute(id_config_methods, number(all_methods, 2)) + version_2;
+            attribute(WPS_RESPONSE_TYPE, {is_access_point}) +
+            attribute(WPS_UUID_E, uuid + bytes(point_.address().begin(), point_.address().end())) +
+            device + attribute(WPS_CONFIG_METHODS, number(all_methods, 2)) + version_2;
         append_vendor_element(elements, vendor_wps, content);
     }
     point_.set_elements(elements, elements);
@@ -255,16 +255,16 @@ void wps_registrar::take(frame_view ethernet)
 void wps_registrar::refuse(unsigned error)
 {
     awaited_ = nack;
-    send(op_nack, head(nack) + attribute(id_guest_nonce, guest_nonce_) +
-                      attribute(id_registrar_nonce, nonce_) +
-                      attribute(id_config_error, number(error, 2)) + version_2);
+    send(op_nack, head(nack) + attribute(WPS_ENROLLEE_NONCE, guest_nonce_) +
+                      attribute(WPS_REGISTRAR_NONCE, nonce_) +
+                      attribute(WPS_CONFIG_ERROR, number(error, 2)) + version_2);
 }
 
 void wps_registrar::take_message(std::uint8_t op_code, const bytes &message)
 {
     constexpr std::size_t last_attribute_size = attribute_head_size + authenticator_size;
     attributes received = read(message);
-    bytes what = value_of(received, id_message_type);
+    bytes what = value_of(received, WPS_MSG_TYPE);
     if (op_code == op_nack || awaited_ == nack) {
         awaited_ = none;
         send_eap(eap_failure, {});
@@ -284,19 +284,19 @@ void wps_registrar::take_message(std::uint8_t op_code, const bytes &message)
     if (message.size() < last_attribute_size)
         return refuse(no_error);
     bytes covered(message.begin(), message.end() - last_attribute_size);
-    if (value_of(received, id_authenticator) !=
+    if (value_of(received, WPS_AUTHENTICATOR) !=
         hmac(authentication_key_, last_message_ + covered, authenticator_size))
         return refuse(no_error);
     last_message_ = message;
-    bytes guest_nonce = attribute(id_guest_nonce, guest_nonce_);
+    bytes guest_nonce = attribute(WPS_ENROLLEE_NONCE, guest_nonce_);
     if (awaited_ == m3) {
         answer_m3(received);
     } else if (awaited_ == m5) {
         if (!proves_half(received, 0))
             return refuse(wrong_password);
         awaited_ = m7;
-        send(op_message, authentic(head(m6) + guest_nonce +
-                                   encrypt(attribute(id_registrar_secret_2, secret_[1]))));
+        send(op_message,
+             authentic(head(m6) + guest_nonce + encrypt(attribute(WPS_R_SNONCE2, secret_[1]))));
     } else if (awaited_ == m7) {
         if (!proves_half(received, 1))
             return refuse(wrong_password);
@@ -315,27 +315,26 @@ bytes wps_registrar::password_id() const
 
 bytes wps_registrar::credential(const network &told) const
 {
-    return attribute(id_credential,
-                     attribute(id_network_index, {1}) +
-                         attribute(id_network_name, text(told.name)) +
-                         attribute(id_authentication_type, number(auth_wpa2, 2)) +
-                         attribute(id_encryption_type, number(cipher_aes, 2)) +
-                         attribute(id_network_key, text(told.passphrase)) +
-                         attribute(id_mac_address, bytes(guest_.begin(), guest_.end())));
+    return attribute(WPS_CREDENTIAL,
+                     attribute(WPS_NETWORK_INDEX, {1}) + attribute(WPS_SSID, text(told.name)) +
+                         attribute(WPS_AUTH_TYPE, number(auth_wpa2, 2)) +
+                         attribute(WPS_ENCR_TYPE, number(cipher_aes, 2)) +
+                         attribute(WPS_NETWORK_KEY, text(told.passphrase)) +
+                         attribute(WPS_MAC_ADDR, bytes(guest_.begin(), guest_.end())));
 }
 
 void wps_registrar::answer_m1(const attributes &received, const bytes &message)
 {
-    guest_nonce_ = value_of(received, id_guest_nonce);
-    guest_key_ = value_of(received, id_public_key);
+    guest_nonce_ = value_of(received, WPS_ENROLLEE_NONCE);
+    guest_key_ = value_of(received, WPS_PUBLIC_KEY);
     nonce_ = random_bytes(nonce_size);
-    if (value_of(received, id_password_id) != password_id())
+    if (value_of(received, WPS_DEV_PASSWORD_ID) != password_id())
         return answer_with_m2d();
     bytes private_key = random_bytes(prime_size - 1);
     key_ = power(generator, private_key);
     bytes shared = power(guest_key_, private_key), digest(hash_size);
     EVP_Digest(shared.data(), shared.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
-    bytes seed = hmac(digest, guest_nonce_ + value_of(received, id_mac_address) + nonce_);
+    bytes seed = hmac(digest, guest_nonce_ + value_of(received, WPS_MAC_ADDR) + nonce_);
     bytes keys;
     for (unsigned i = 1; i <= 3; ++i)
         keys = keys + hmac(seed, number(i, 4) + text("Wi-Fi Easy and Secure Key Derivation") +
@@ -345,39 +344,39 @@ void wps_registrar::answer_m1(const attributes &received, const bytes &message)
     wrapping_key_.assign(wrapping_key, wrapping_key + wrapping_key_size);
     last_message_ = message;
     awaited_ = m3;
-    send(op_message, authentic(head(m2) + attribute(id_guest_nonce, guest_nonce_) +
-                               attribute(id_registrar_nonce, nonce_) +
-                               attribute(id_registrar_uuid, registrar_uuid) +
-                               attribute(id_public_key, key_) + abilities(password_id())));
+    send(op_message,
+         authentic(head(m2) + attribute(WPS_ENROLLEE_NONCE, guest_nonce_) +
+                   attribute(WPS_REGISTRAR_NONCE, nonce_) + attribute(WPS_UUID_R, registrar_uuid) +
+                   attribute(WPS_PUBLIC_KEY, key_) + abilities(password_id())));
 }
 
 // The guest comes with another kind of password. Whatever it answers, it is sent away.
 void wps_registrar::answer_with_m2d()
 {
     awaited_ = nack;
-    send(op_message, head(m2d) + attribute(id_guest_nonce, guest_nonce_) +
-                         attribute(id_registrar_nonce, nonce_) +
-                         attribute(id_registrar_uuid, registrar_uuid) + abilities(password_id()) +
+    send(op_message, head(m2d) + attribute(WPS_ENROLLEE_NONCE, guest_nonce_) +
+                         attribute(WPS_REGISTRAR_NONCE, nonce_) +
+                         attribute(WPS_UUID_R, registrar_uuid) + abilities(password_id()) +
                          version_2);
 }
 
 void wps_registrar::answer_m3(const attributes &received)
 {
-    promised_[0] = value_of(received, id_guest_hash_1);
-    promised_[1] = value_of(received, id_guest_hash_2);
+    promised_[0] = value_of(received, WPS_E_HASH1);
+    promised_[1] = value_of(received, WPS_E_HASH2);
     for (bytes &secret : secret_)
         secret = random_bytes(secret_size);
     awaited_ = m5;
-    send(op_message, authentic(head(m4) + attribute(id_guest_nonce, guest_nonce_) +
-                               attribute(id_registrar_hash_1, hash(secret_[0], 0)) +
-                               attribute(id_registrar_hash_2, hash(secret_[1], 1)) +
-                               encrypt(attribute(id_registrar_secret_1, secret_[0]))));
+    send(op_message, authentic(head(m4) + attribute(WPS_ENROLLEE_NONCE, guest_nonce_) +
+                               attribute(WPS_R_HASH1, hash(secret_[0], 0)) +
+                               attribute(WPS_R_HASH2, hash(secret_[1], 1)) +
+                               encrypt(attribute(WPS_R_SNONCE1, secret_[0]))));
 }
 
 bool wps_registrar::proves_half(const attributes &received, unsigned half) const
 {
-    attributes settings = decrypt(value_of(received, id_encrypted_settings));
-    bytes secret = value_of(settings, half == 0 ? id_guest_secret_1 : id_guest_secret_2);
+    attributes settings = decrypt(value_of(received, WPS_ENCR_SETTINGS));
+    bytes secret = value_of(settings, half == 0 ? WPS_E_SNONCE1 : WPS_E_SNONCE2);
     return hash(secret, half) == promised_[half];
 }
 
@@ -386,16 +385,16 @@ bool wps_registrar::proves_half(const attributes &received, unsigned half) const
 bytes wps_registrar::authentic(bytes message) const
 {
     message = std::move(message) + version_2;
-    return message + attribute(id_authenticator, hmac(authentication_key_, last_message_ + message,
-                                                      authenticator_size));
+    return message + attribute(WPS_AUTHENTICATOR, hmac(authentication_key_, last_message_ + message,
+                                                       authenticator_size));
 }
 
 bytes wps_registrar::encrypt(bytes settings) const
 {
-    settings = settings + attribute(id_key_wrap_authenticator,
+    settings = settings + attribute(WPS_KEY_WRAP_AUTH,
                                     hmac(authentication_key_, settings, authenticator_size));
     bytes iv = random_bytes(cipher_block);
-    return attribute(id_encrypted_settings, iv + aes(wrapping_key_, iv, settings, true));
+    return attribute(WPS_ENCR_SETTINGS, iv + aes(wrapping_key_, iv, settings, true));
 }
 
 wps_registrar::attributes wps_registrar::decrypt(const bytes &settings) const

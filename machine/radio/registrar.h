@@ -20,7 +20,7 @@ class printer_operator;
 
 class wps_registrar {
 public:
-    // The values in a message, by attribute_id (see wps_messages.h).
+    // The values in a message, by wps_attribute.
     using attributes = std::map<unsigned, bytes>;
 
     struct network {

@@ -34,7 +34,7 @@ protected:
     // A message of WPS that says nothing but its type.
     static bytes message(wps::type type)
     {
-        return wps::eap_content(wps::op_message, wps::attribute(wps::id_message_type, {type}));
+        return wps::eap_content(wps::op_message, wps::attribute(WPS_MSG_TYPE, {type}));
     }
 
     access_point_mac point{air, {2, 0, 0, 0, 0, 1}, {}};
@@ -50,7 +50,7 @@ TEST_F(WpsRegistrar, survives_a_message_that_breaks_off)
     take(eapol_type_start, {});
     answer(1, identity);
     bytes introduction = message(wps::m1);
-    append(introduction, wps::attribute(wps::id_password_id, {0, wps::password_of_button}));
+    append(introduction, wps::attribute(WPS_DEV_PASSWORD_ID, {0, wps::password_of_button}));
     answer(2, introduction);
     answer(3, message(wps::m3));
     EXPECT_TRUE(registrar.is_waiting());

@@ -15,6 +15,7 @@
 #include "common/devices/usb_host/usb_wlan.h"
 #include "common/network/wifi/arvo2100/apply/arvo_apply.h"
 #include "common/network/wifi/chip.h"
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"

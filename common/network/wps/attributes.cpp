@@ -8,7 +8,6 @@
 namespace {
 
 constexpr std::size_t any = 0xFFFF, header_size = 4;
-constexpr std::size_t most_credentials = 5;
 constexpr std::size_t longest_extension = 1024, most_extensions = 10;
 
 // How long an attribute's value may be.
@@ -194,7 +193,7 @@ int wps_parse_msg(byte_span message, wps_parse_attr &attributes)
             WIFI_LOG(LOG_INFO, "<WPSs>%s %d\n", __func__, refused);
             return -1;
         }
-        if (id == WPS_CREDENTIAL && attributes.credentials_.size() < most_credentials)
+        if (id == WPS_CREDENTIAL && attributes.credentials_.size() < wps_most_credentials)
             attributes.credentials_.push_back(value);
         if (rule_of(id))
             attributes.entries_.push_back({id, value});
@@ -236,9 +235,13 @@ void wps_message::put_u32(wps_attribute id, std::uint32_t value)
 
 void wps_message::put_wfa_ext(byte_span subelements)
 {
-    // wps_wfa_vendor, and then the subelement for version 2.0 of the protocol.
-    std::vector<std::uint8_t> extension{0x00, 0x37, 0x2A, WPS_WFA_VERSION2, 1, 0x20};
-    extension.insert(extension.end(), subelements.begin(), subelements.end());
+    constexpr std::size_t vendor_size = 3;
+    constexpr std::uint8_t version_2[] = {WPS_WFA_VERSION2, 1, 0x20};
+    std::vector<std::uint8_t> extension(vendor_size + sizeof version_2 + subelements.size());
+    byte_writer out{extension};
+    out.be24(wps_wfa_vendor);
+    out.bytes(version_2);
+    out.bytes(subelements);
     put(WPS_VENDOR_EXT, extension);
 }
 
@@ -248,10 +251,13 @@ std::vector<std::uint8_t> wps_ie_wrap(byte_span attributes)
     std::vector<std::uint8_t> elements;
     while (!attributes.empty()) {
         byte_span piece = attributes.first(std::min(attributes.size(), longest));
-        elements.insert(elements.end(), {WIFI_ELEMENT_VENDOR,
-                                         static_cast<std::uint8_t>(piece.size() + wps_vendor_size),
-                                         0x00, 0x50, 0xF2, 0x04});
-        elements.insert(elements.end(), piece.begin(), piece.end());
+        std::array<std::uint8_t, wifi_max_element> element;
+        byte_writer out{element};
+        out.u8(WIFI_ELEMENT_VENDOR);
+        out.u8(static_cast<std::uint8_t>(wps_vendor_size + piece.size()));
+        out.be32(WIFI_VENDOR_WPS);
+        out.bytes(piece);
+        elements.insert(elements.end(), out.written().begin(), out.written().end());
         attributes = attributes.subspan(piece.size());
     }
     return elements;

@@ -7,65 +7,7 @@
 #include <vector>
 
 #include "common/base/bytes/byte_reader.h"
-
-enum wps_attribute : std::uint16_t {
-    WPS_AP_CHANNEL = 0x1001,
-    WPS_ASSOC_STATE = 0x1002,
-    WPS_AUTH_TYPE = 0x1003,
-    WPS_AUTH_TYPE_FLAGS = 0x1004,
-    WPS_AUTHENTICATOR = 0x1005,
-    WPS_CONFIG_METHODS = 0x1008,
-    WPS_CONFIG_ERROR = 0x1009,
-    WPS_CONN_TYPE_FLAGS = 0x100D,
-    WPS_CREDENTIAL = 0x100E,
-    WPS_ENCR_TYPE = 0x100F,
-    WPS_ENCR_TYPE_FLAGS = 0x1010,
-    WPS_DEV_NAME = 0x1011,
-    WPS_DEV_PASSWORD_ID = 0x1012,
-    WPS_E_HASH1 = 0x1014,
-    WPS_E_HASH2 = 0x1015,
-    WPS_E_SNONCE1 = 0x1016,
-    WPS_E_SNONCE2 = 0x1017,
-    WPS_ENCR_SETTINGS = 0x1018,
-    WPS_ENROLLEE_NONCE = 0x101A,
-    WPS_KEY_WRAP_AUTH = 0x101E,
-    WPS_MAC_ADDR = 0x1020,
-    WPS_MANUFACTURER = 0x1021,
-    WPS_MSG_TYPE = 0x1022,
-    WPS_MODEL_NAME = 0x1023,
-    WPS_MODEL_NUMBER = 0x1024,
-    WPS_NETWORK_INDEX = 0x1026,
-    WPS_NETWORK_KEY = 0x1027,
-    WPS_NETWORK_KEY_INDEX = 0x1028,
-    WPS_OOB_PASSWORD = 0x102C,
-    WPS_OS_VERSION = 0x102D,
-    WPS_PUBLIC_KEY = 0x1032,
-    WPS_REGISTRAR_NONCE = 0x1039,
-    WPS_REQUEST_TYPE = 0x103A,
-    WPS_RESPONSE_TYPE = 0x103B,
-    WPS_RF_BANDS = 0x103C,
-    WPS_R_HASH1 = 0x103D,
-    WPS_R_HASH2 = 0x103E,
-    WPS_R_SNONCE1 = 0x103F,
-    WPS_R_SNONCE2 = 0x1040,
-    WPS_SELECTED_REGISTRAR = 0x1041,
-    WPS_SERIAL_NUMBER = 0x1042,
-    WPS_STATE = 0x1044,
-    WPS_SSID = 0x1045,
-    WPS_UUID_E = 0x1047,
-    WPS_UUID_R = 0x1048,
-    WPS_VENDOR_EXT = 0x1049,
-    WPS_VERSION = 0x104A,
-    WPS_EAP_IDENTITY = 0x104D,
-    WPS_SELECTED_CONFIG_METHODS = 0x1053,
-    WPS_PRIMARY_DEV_TYPE = 0x1054,
-    WPS_SECONDARY_DEV_TYPES = 0x1055,
-    WPS_AP_SETUP_LOCKED = 0x1057,
-    WPS_EAP_TYPE = 0x1059,
-    WPS_KEY_PROVIDED = 0x1061,
-    WPS_8021X_ENABLED = 0x1062,
-    WPS_REQUESTED_DEV_TYPE = 0x106A,
-};
+#include "common/network/wps/attribute_ids.h"
 
 // Values of WPS_MSG_TYPE. The enrollee sends M1, M3, M5 and M7, the registrar the others up to M8.
 enum wps_msg_type : std::uint8_t {
@@ -117,6 +59,8 @@ constexpr std::uint32_t wps_wfa_vendor = 0x00372A;  // the Wi-Fi Alliance, in WP
 // The OUI and type with which the body of a vendor element of 802.11 begins. Attributes follow.
 constexpr std::size_t wps_vendor_size = 4;
 
+constexpr std::size_t wps_most_credentials = 5;  // in a message; further ones are left out
+
 // A message that was read. It borrows the bytes.
 class wps_parse_attr {
 public:
@@ -125,7 +69,7 @@ public:
     bool has(wps_attribute id) const { return (*this)[id].data() != nullptr; }
     // For values of up to four bytes; 0 without the attribute.
     std::uint32_t number(wps_attribute id) const;
-    // The values of WPS_CREDENTIAL, each a message of its own. Those after the fifth are left out.
+    // The values of WPS_CREDENTIAL, each a message of its own: wps_most_credentials at most.
     const std::vector<byte_span> &credentials() const { return credentials_; }
 
 private:

@@ -1,6 +1,7 @@
 // enrollee.cpp: the printer joins a network, and its registrar tells the passphrase.
 #include <algorithm>
 
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/network/wps/wps_session.h"
 #include "kits/kernel/kernel.h"
@@ -9,7 +10,7 @@ namespace {
 
 using bytes = std::vector<std::uint8_t>;
 
-constexpr std::size_t longest_ssid = 32, longest_key = 64, shortest_passphrase = 8;
+constexpr std::size_t longest_key = 64, shortest_passphrase = 8;
 
 int now_ms()
 {
@@ -200,7 +201,7 @@ bool wps_process_cred(byte_span attribute, wps_credential &credential)
         credential.key.size() < longest_key && credential.key.back() == '\0')
         credential.key.pop_back();
     return (attributes.has(WPS_NETWORK_KEY) || is_open) && !credential.ssid.empty() &&
-           credential.ssid.size() <= longest_ssid && credential.key.size() <= longest_key;
+           credential.ssid.size() <= wifi_max_ssid && credential.key.size() <= longest_key;
 }
 
 // The last one that the printer can use counts.

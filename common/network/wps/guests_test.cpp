@@ -253,7 +253,7 @@ TEST_P(WpsGuests, learn_a_wep_key)
     EXPECT_EQ(network.number(WPS_NETWORK_KEY_INDEX), 3u);  // counts from 1, the commands from 0
 }
 
-// The second half is wrong. From message 6 a guest could compute the right one.
+// The second half of the guest's PIN is wrong. From message 6 a guest could compute the right one.
 TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
 {
     start(" pin 12345670");
@@ -275,7 +275,7 @@ TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
     EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 3s));
 }
 
-// It falls silent, and the time runs out.
+// The guest falls silent after message 6, and the time runs out.
 TEST_P(WpsGuests, end_the_pin_without_another_word)
 {
     start(" pin 12345670");

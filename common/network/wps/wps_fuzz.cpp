@@ -6,6 +6,7 @@
 //     kind (1) | length (2) | bytes
 #include <cstdlib>
 
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wps/eap_wsc.h"
 
 namespace {
@@ -24,9 +25,9 @@ wps_session session_in(wps_protocol_state state)
 
 void visit_elements(byte_span data)
 {
-    constexpr std::size_t most_credentials = 5;  // the parser leaves out the others
     wps_parse_attr attributes;
-    if (wps_parse_msg(data, attributes) == 0 && attributes.credentials().size() > most_credentials)
+    if (wps_parse_msg(data, attributes) == 0 &&
+        attributes.credentials().size() > wps_most_credentials)
         std::abort();
 }
 
@@ -41,8 +42,8 @@ void read_settings(byte_span data)
     wps_seal_encrypted_settings(station.exchange, message, std::move(settings));
     wps_put_authenticator(station.exchange, message);
     wps_enrollee_handle_message(station, WSC_OP_MSG, message.bytes());
-    constexpr std::size_t longest_ssid = 32, longest_key = 64;
-    if (station.network.ssid.size() > longest_ssid || station.network.key.size() > longest_key)
+    constexpr std::size_t longest_key = 64;
+    if (station.network.ssid.size() > wifi_max_ssid || station.network.key.size() > longest_key)
         std::abort();
 }
 

@@ -103,7 +103,7 @@ protected:
                          EXPECT_EQ(in.le16(), result.data.size());
                          unsigned id = in.le16();
                          EXPECT_EQ(id >> arvo_count_shift, received++ & arvo_count_mask);
-                         messages.push_back({id & arvo_number_mask,
+                         messages.push_back({id & wsm_message_mask,
                                              id >> wsm_if_id_shift & arvo_interface_mask,
                                              copy_of(in.rest())});
                          read_next();

@@ -60,7 +60,7 @@ void arvo_core::start_access_point(request &in)
         report_misuse("arvo2100", "an access point without a beacon");
         return confirm(in, refused);
     }
-    own.now = role::access_point;
+    own.role_now = role::access_point;
     own.channel = channel;
     own.bssid = own.address;
     own.beacon_interval =
@@ -153,7 +153,7 @@ void arvo_core::answer_probe(interface_state &own, const mpdu_header &header, fr
     air_.send(*this, {std::move(answer), own.channel});
 }
 
-// Returns the station's link id, or 0 for one without.
+// Returns the station's link id, or arvo_link_of_stranger.
 unsigned arvo_core::note_station(interface_state &own, const mac_address &address)
 {
     for (auto &[id, station] : own.links) {
@@ -162,7 +162,7 @@ unsigned arvo_core::note_station(interface_state &own, const mac_address &addres
         station.last_heard = now();
         return id;
     }
-    return 0;
+    return arvo_link_of_stranger;
 }
 
 // A dozing station may have nothing to say. It still acknowledges.
@@ -170,7 +170,7 @@ void arvo_core::ask_silent_stations()
 {
     for (unsigned i = 0; i < interfaces; ++i) {
         interface_state &own = interfaces_[i];
-        if (own.now != role::access_point || own.most_silence == 0ns)
+        if (own.role_now != role::access_point || own.most_silence == 0ns)
             continue;
         for (auto &[id, station] : own.links) {
             if (now() - station.last_heard < own.most_silence)
@@ -188,7 +188,7 @@ void arvo_core::ask_silent_stations()
                          });
         }
     }
-    if (std::ranges::find(interfaces_, role::access_point, &interface_state::now) !=
+    if (std::ranges::find(interfaces_, role::access_point, &interface_state::role_now) !=
         interfaces_.end())
         silence_check_.after(1s);
 }

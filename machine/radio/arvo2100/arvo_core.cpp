@@ -126,11 +126,11 @@ bool arvo_core::take(frame_view transfer)
     std::size_t length = in.le16();
     unsigned id = in.le16();
     unsigned interface = id >> wsm_if_id_shift & arvo_interface_mask;
-    if ((id & arvo_number_mask) == WSM_TRANSMIT) {
+    if ((id & wsm_message_mask) == WSM_TRANSMIT) {
         take_frame(interface, transfer.first(length));
         return true;
     }
-    request asked{id & arvo_number_mask, interface,
+    request asked{id & wsm_message_mask, interface,
                   byte_reader{transfer.first(length).subspan(in.position())}};
     auto row = std::ranges::find(requests, asked.id, &request_row::id);
     if (row == std::end(requests)) {
@@ -231,7 +231,7 @@ bool arvo_core::may_use(unsigned interface, unsigned channel) const
 {
     const interface_state &other = interfaces_[1 - interface];
     if (channel >= 1 && channel <= air::channel_count &&
-        (other.now == role::idle || other.channel == channel))
+        (other.role_now == role::idle || other.channel == channel))
         return true;
     report_misuse("arvo2100", "interface %u on channel %u, while the other one has %u", interface,
                   channel, other.channel);
@@ -241,7 +241,7 @@ bool arvo_core::may_use(unsigned interface, unsigned channel) const
 void arvo_core::reset(request &in)
 {
     interface_state &own = interfaces_[in.interface];
-    own.now = role::idle;
+    own.role_now = role::idle;
     own.links.clear();
     own.tried.clear();
     own.tim.clear();
@@ -265,7 +265,7 @@ void arvo_core::join(request &in)
     in.content.skip(8);
     if (in.content.failed() || joining_ || !may_use(in.interface, channel))
         return confirm(in, refused);
-    own.now = role::joining;
+    own.role_now = role::joining;
     own.channel = channel;
     own.bssid = bssid;
     joining_ = request{in.id, in.interface, byte_reader{{}}};
@@ -278,7 +278,7 @@ void arvo_core::end_joining(bool heard)
     join_is_late_.cancel();
     if (!joining_)
         return;
-    interfaces_[joining_->interface].now = heard ? role::station : role::idle;
+    interfaces_[joining_->interface].role_now = heard ? role::station : role::idle;
     constexpr std::size_t figures_size = 8;  // which mean nothing to a driver
     confirm(*std::exchange(joining_, std::nullopt), heard ? accepted : refused,
             bytes(figures_size));
@@ -296,7 +296,7 @@ void arvo_core::watch_beacons(request &in)
 void arvo_core::note_beacon(unsigned interface)
 {
     const interface_state &own = interfaces_[interface];
-    if (own.now == role::station && own.most_lost_beacons > 0)
+    if (own.role_now == role::station && own.most_lost_beacons > 0)
         beacons_lost_[interface].after(own.most_lost_beacons * own.beacon_interval * time_unit);
 }
 
@@ -309,7 +309,7 @@ void arvo_core::choose_channel(request &in)
     unsigned channel = in.content.le16();
     if (!may_use(in.interface, channel))
         return confirm(in, refused);
-    if (own.now == role::idle)
+    if (own.role_now == role::idle)
         test_channel_ = channel;
     else
         own.channel = channel;

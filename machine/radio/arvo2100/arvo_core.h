@@ -36,9 +36,8 @@ constexpr unsigned arvo_transfer_count_shift = 24, arvo_transfer_count_mask = 0x
 // no transfer ends with a full packet.
 std::size_t arvo_transfer_size(std::size_t length);
 
-// The parts of a message's id.
-constexpr unsigned arvo_number_mask = 0x0C3F, arvo_interface_mask = 0xF, arvo_count_shift = 13,
-                   arvo_count_mask = 7;
+// The parts of a message's id, beside wsm_message_mask.
+constexpr unsigned arvo_interface_mask = 0xF, arvo_count_shift = 13, arvo_count_mask = 7;
 
 // What WSM_EVENT reports.
 enum arvo_event : std::uint8_t { arvo_beacons_lost = 1, arvo_station_is_silent = 9 };
@@ -53,13 +52,19 @@ enum arvo_key_type : std::uint8_t {
     arvo_ccmp_pairwise
 };
 
-// Flags of WSM_TRANSMIT: one of the frame's own, and one of its transmit flags.
+// In the byte `flags` of WSM_TRANSMIT: two bytes of padding stand before the frame.
 constexpr std::uint8_t arvo_has_padding = 0x80;
+// In the transmit flags of WSM_TRANSMIT, which have four bytes.
 constexpr std::uint32_t arvo_wants_confirm = 0x100;
 
 // The flags of WSM_RECEIVE are the cipher that the frame had, and the sender's link id.
 enum arvo_cipher : std::uint8_t { arvo_no_cipher, arvo_wep, arvo_tkip, arvo_ccmp };
-constexpr unsigned arvo_link_shift = 25, arvo_link_of_access_point = 15;
+constexpr unsigned arvo_link_shift = 25;
+constexpr unsigned arvo_link_of_stranger = 0, arvo_link_of_access_point = 15;
+
+// Rates by the index that the driver and the module use, in 100 kbit/s. 0: there is none.
+constexpr std::uint16_t arvo_rates[] = {10,  20,  55,  110, 0,   0,   60,  90,  120, 180, 240,
+                                        360, 480, 540, 65,  130, 195, 260, 390, 520, 585, 650};
 
 struct arvo_host {
     std::function<void(bytes message)> give;
@@ -95,7 +100,7 @@ public:
 private:
     static constexpr unsigned interfaces = 2;
     static constexpr unsigned scan_interface = 2;  // what messages name for frames heard in a scan
-    static constexpr unsigned rate_count = 23;     // in a report of tries: one more than arvo_rates
+    static constexpr std::size_t rate_count = std::size(arvo_rates) + 1;  // in a report of tries
     static constexpr unsigned most_links = 8;
     // Other beacon intervals become the nearest of these.
     static constexpr unsigned shortest_beacon_interval = 20, longest_beacon_interval = 1000;
@@ -131,7 +136,7 @@ private:
     enum class role : std::uint8_t { idle, joining, station, access_point };
     struct interface_state {
         mac_address address{};
-        role now = role::idle;
+        role role_now = role::idle;
         unsigned channel = 0;
         mac_address bssid{};
         unsigned beacon_interval = 100;       // in units of 1,024 us
@@ -252,10 +257,6 @@ private:
     event second_over_{[this] { report_tries(); }};
     event silence_check_{[this] { ask_silent_stations(); }};
 };
-
-// Rates by the index that the driver and the module use, in 100 kbit/s. 0: there is none.
-constexpr std::uint16_t arvo_rates[] = {10,  20,  55,  110, 0,   0,   60,  90,  120, 180, 240,
-                                        360, 480, 540, 65,  130, 195, 260, 390, 520, 585, 650};
 
 // Gives an element of a template another body. Leaves the frame alone if it has no such element.
 void arvo_replace_element(bytes &mpdu, std::uint8_t id, frame_view body);

@@ -169,7 +169,7 @@ void arvo_core::transmit(outgoing frame)
 {
     const interface_state &own = interfaces_[frame.interface];
     set_sequence(frame.mpdu, sequence_++);
-    if (own.now == role::idle)
+    if (own.role_now == role::idle)
         return finish(frame, false);
     if (frame.mpdu[1] & flag_protected) {
         mpdu_header header = *read_header(frame.mpdu);
@@ -245,7 +245,7 @@ unsigned arvo_core::channel() const
     if (scan_ && scan_->place < scan_->channels.size() && channel_over_.pending())
         return scan_->channels[scan_->place].number;
     for (const interface_state &each : interfaces_) {
-        if (each.now != role::idle)
+        if (each.role_now != role::idle)
             return each.channel;
     }
     return test_channel_;
@@ -261,7 +261,7 @@ bool arvo_core::owns(const mac_address &address) const
 bool arvo_core::is_for(const interface_state &own, const mpdu_header &header) const
 {
     bool is_own = header.receiver == own.address;
-    switch (own.now) {
+    switch (own.role_now) {
     case role::station:
         if (header.kind == frame_kind::beacon || header.kind == frame_kind::probe_response ||
             header.kind == frame_kind::probe_request)
@@ -286,20 +286,20 @@ void arvo_core::hear(const air_frame &heard)
         note_in_scan(heard);
     for (unsigned i = 0; i < interfaces; ++i) {
         interface_state &own = interfaces_[i];
-        if (own.now == role::idle || own.channel != heard.channel)
+        if (own.role_now == role::idle || own.channel != heard.channel)
             continue;
         if (header->kind == frame_kind::beacon && header->transmitter == own.bssid) {
             note_beacon(i);
             if (joining_ && joining_->interface == i)
                 end_joining(true);
         }
-        if (own.now == role::access_point && header->kind == frame_kind::probe_request)
+        if (own.role_now == role::access_point && header->kind == frame_kind::probe_request)
             answer_probe(own, *header, heard.mpdu);
         if (!is_for(own, *header))
             continue;
-        unsigned link = own.now == role::access_point      ? note_station(own, header->transmitter)
+        unsigned link = own.role_now == role::access_point ? note_station(own, header->transmitter)
                         : header->transmitter == own.bssid ? arvo_link_of_access_point
-                                                           : 0;
+                                                           : arvo_link_of_stranger;
         hand_over(i, link, heard);
     }
 }

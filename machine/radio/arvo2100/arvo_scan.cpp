@@ -58,7 +58,7 @@ void arvo_core::begin_scan()
 {
     for (unsigned i = 0; i < interfaces; ++i) {
         const interface_state &own = interfaces_[i];
-        if (own.now != role::station)
+        if (own.role_now != role::station)
             continue;
         scan_->is_away = true;
         transmit_own(i,
@@ -107,7 +107,7 @@ void arvo_core::note_in_scan(const air_frame &heard)
     if (kind != frame_kind::beacon && kind != frame_kind::probe_response)
         return;
     scan_->has_heard = true;
-    hand_over(scan_interface, 0, heard);
+    hand_over(scan_interface, arvo_link_of_stranger, heard);
 }
 
 // On a channel where something was heard, or where nobody is asked, it listens longer.
@@ -138,7 +138,7 @@ void arvo_core::end_scan()
         content.push_back(share(ended.busy[i], ended.listened[i]));
     for (unsigned i = 0; i < interfaces; ++i) {
         const interface_state &own = interfaces_[i];
-        if (ended.is_away && own.now == role::station)
+        if (ended.is_away && own.role_now == role::station)
             transmit_own(i, {.kind = frame_kind::null,
                              .flags = flag_to_network,
                              .receiver = own.bssid,

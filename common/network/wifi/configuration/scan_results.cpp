@@ -10,6 +10,7 @@
 #include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/configuration/wifi_config_parts.h"
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/settings/network_names.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"

@@ -1,7 +1,6 @@
 // wifi_cmd.cpp: the commands "wifi" for the radio and the module, and for Wi-Fi Protected Setup.
 #include <algorithm>
 
-#include "common/base/debug/assert.h"
 #include "common/base/text/str.h"
 #include "common/devices/config/wifi_config.h"
 #include "common/devices/usb_host/usb_wlan.h"
@@ -264,19 +263,11 @@ constexpr cmd_definition commands[] = {
 
 }  // namespace
 
-void wifi_register_cmd(const cmd_definition &command)
-{
-    int result = cmd_register(command);
-    DBG_ASSERT(CMD_OK == result);
-}
-
 void wireless_register_cmds()
 {
-    for (const cmd_definition &group : groups)
-        wifi_register_cmd(group);
+    cmd_register_all(groups);
     wifi_register_interface_cmds();
-    for (const cmd_definition &command : commands)
-        wifi_register_cmd(command);
+    cmd_register_all(commands);
     iperf_register_cmd();
     wifi_oem_register_commands();
 }

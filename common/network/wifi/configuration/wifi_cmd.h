@@ -9,8 +9,6 @@
 
 #include "common/base/shell/cmd.h"
 
-// Halts when the command can't be registered.
-void wifi_register_cmd(const cmd_definition &command);
 void wifi_register_interface_cmds();
 
 // The interface that a command's path names: "wifi sta ...", "wifi uap ..." or "wifi uap_pri0_...".

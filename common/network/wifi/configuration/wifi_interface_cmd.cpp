@@ -353,7 +353,7 @@ void wifi_register_interface_cmds()
             cmd_definition command = each.command;
             std::string path = std::string{prefix} + command.path;
             command.path = path.c_str();
-            wifi_register_cmd(command);
+            cmd_register_all({&command, 1});
         }
     }
 }

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr std::size_t max_ssid = 32;
 constexpr std::size_t first_rates = 8;     // what the element Supported Rates holds
 constexpr std::uint8_t basic_rate = 0x80;  // a flag beside the rate
 
@@ -100,7 +99,7 @@ wifi_elements wifi_read_elements(byte_span elements)
                 found.*known.body = body;
         }
     });
-    found.ssid = found.ssid.first(std::min(found.ssid.size(), max_ssid));
+    found.ssid = found.ssid.first(std::min(found.ssid.size(), wifi_max_ssid));
     return found;
 }
 

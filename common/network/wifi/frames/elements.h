@@ -25,6 +25,7 @@ enum wifi_element_id : std::uint8_t {
 };
 
 constexpr std::size_t wifi_max_element = 2 + 255;  // bytes, with id and length
+constexpr std::size_t wifi_max_ssid = 32;
 
 // Vendor elements begin with an OUI and a type.
 constexpr std::uint32_t WIFI_VENDOR_WPA = 0x0050F201;
@@ -54,7 +55,7 @@ byte_span wifi_find_vendor_element(byte_span elements, std::uint32_t vendor);
 // The bodies of the elements that the drivers read; of a vendor element from the OUI on. Of several
 // with one id it is the last. What was absent, or too short to be one, has no data().
 struct wifi_elements {
-    byte_span ssid;  // at most 32 bytes; none for a hidden network
+    byte_span ssid;  // at most wifi_max_ssid bytes; none for a hidden network
     byte_span rates, more_rates;
     byte_span channel;
     byte_span tim;

@@ -60,6 +60,19 @@ enum wifi_frame_flag : std::uint8_t {
     WIFI_ORDER = 0x80,
 };
 
+// A management frame's header has neither address 4 nor QoS control.
+constexpr std::size_t wifi_mgmt_header_size = 24;
+
+// Bits of the field "capability" in beacons, and in frames that answer a probe or associate.
+enum wifi_capability : std::uint16_t {
+    WIFI_CAPABILITY_ESS = 0x0001,   // a network with access points
+    WIFI_CAPABILITY_IBSS = 0x0002,  // an ad hoc network
+    WIFI_CAPABILITY_PRIVACY = 0x0010,
+    WIFI_CAPABILITY_SHORT_PREAMBLE = 0x0020,
+    WIFI_CAPABILITY_SPECTRUM = 0x0100,
+    WIFI_CAPABILITY_SHORT_SLOT = 0x0400,
+};
+
 enum wifi_deauth_reason : std::uint16_t {
     WIFI_REASON_AUTH_EXPIRED = 2,
     WIFI_REASON_LEAVING = 3,

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/base/debug/dbg.h"
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/interface/wifi_link_stats.h"
 #include "common/network/wifi/settings/network_names.h"
 #include "common/network/wifi/settings/wifi_settings.h"

@@ -33,7 +33,6 @@ enum wifi_mac_filter_t : std::uint8_t {
 constexpr unsigned wifi_wep_keys = 4;
 constexpr unsigned wifi_mac_filters = 16;
 constexpr unsigned wifi_ssid_field = 49;
-constexpr unsigned wifi_max_ssid = 32;
 
 // The settings of one interface, as they lie in flash. Texts end with a zero.
 struct __attribute__((packed)) wifi_intf_info_t {

@@ -6,6 +6,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/base/text/str.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_store.h"
 #include "common/network/wifi/wifi_log.h"

@@ -86,10 +86,29 @@ bool wifi_intf_mac_filter_admits(const wifi_intf_info_t &info, const std::uint8_
 
 // --- defaults
 
-// Restores a group of an interface's settings, by its place in the table in wifi_restore.cpp; with
-// wifi_all_groups all but the MAC address. Returns 0, WIFI_VAR_NOT_HERE for a group that the
+enum wifi_settings_group : std::uint8_t {
+    wifi_is_enabled_group,
+    wifi_ssid_group,
+    wifi_sec_mode_group,
+    wifi_enc_mode_group,
+    wifi_passphrase_group,
+    wifi_wep_auth_mode_group,
+    wifi_wep_key_len_group,
+    wifi_wep_keys_group,
+    wifi_wep_cur_key_group,
+    wifi_channel_group,
+    wifi_comm_mode_group,
+    wifi_ssid_prefix_group,
+    wifi_mac_filter_mode_group,
+    wifi_mac_filter_list_group,
+    wifi_enabled_before_low_power_group,
+    wifi_wfd_enabled_group,
+    wifi_wps_pin_enabled_group,
+    wifi_ed_mac_group,
+    wifi_all_groups = 19,  // all but the MAC address
+};
+// Restores a wifi_settings_group of an interface. Returns 0, WIFI_VAR_NOT_HERE for a group that the
 // interface hasn't, or WIFI_VAR_ERROR when there is no such interface.
-constexpr std::uint8_t wifi_is_enabled_group = 0, wifi_ssid_prefix_group = 11, wifi_all_groups = 19;
 int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group);
 // The same for the radio's settings, whose table is in wifi_radio_settings.cpp.
 constexpr std::uint8_t wifi_all_hw_groups = 6;

@@ -4,6 +4,7 @@
 
 #include "common/base/debug/dbg.h"
 #include "common/base/memory/memory.h"
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"

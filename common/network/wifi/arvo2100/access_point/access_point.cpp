@@ -9,6 +9,7 @@
 #include "common/network/wifi/arvo2100/station/station_parts.h"
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 
 namespace {
@@ -128,11 +129,16 @@ int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint
                      arvo_security_mode mode, bool hidden)
 {
     arvowifi_security_config config{.own_addr = vif.mac_addr};
-    if (ssid.empty() || ssid.size() > sizeof config.ssid || key.size() >= sizeof config.key ||
-        channel > 14) {
+    if (ssid.empty() || ssid.size() > sizeof config.ssid) {
         WIFI_LOG(LOG_ERR, "wifi_StartAP_vif ssid len is zero err\n");
         return -1;
     }
+    if (channel > 14) {
+        WIFI_LOG(LOG_ERR, "wifi_StartAP_vif channel is zero err\n");
+        return -1;
+    }
+    if (key.size() >= sizeof config.key)
+        return -1;
     std::ranges::copy(ssid, config.ssid);
     std::memcpy(config.key, key.data(), key.size());
     config.ssid_len = static_cast<std::uint8_t>(ssid.size());

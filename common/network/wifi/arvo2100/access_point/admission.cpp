@@ -7,7 +7,7 @@
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station_parts.h"
-#include "common/network/wifi/arvo2100/system/driver_events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
@@ -56,7 +56,7 @@ arvo_status_code authenticate(const arvowifi_vif &vif, byte_span frame, const wi
                               std::vector<std::uint8_t> &element)
 {
     byte_reader in{frame};
-    in.skip(arvo_mgmt_header);
+    in.skip(wifi_mgmt_header_size);
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
     if (algorithm != vif.config.auth_alg)
@@ -94,10 +94,11 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
         arvowifi_sta_del(vif, link_id);
     std::vector<std::uint8_t> element;
     arvo_status_code status = authenticate(vif, frame, station, element);
-    byte_reader in{frame.subspan(arvo_mgmt_header)};
+    byte_reader in{frame.subspan(wifi_mgmt_header_size)};
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     WIFI_LOG(LOG_INFO, "ap:rx_auth:alg(%d),tran(%d),status(%d)\n", algorithm, transaction, status);
-    std::vector<std::uint8_t> answer(arvo_mgmt_header + arvo_auth_fields + element.size());
+    std::vector<std::uint8_t> answer(wifi_mgmt_header_size + arvo_auth_fields_size +
+                                     element.size());
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, station, vif.mac_addr);
     out.le16(algorithm);
@@ -155,7 +156,7 @@ void decline_block_acknowledgement(arvowifi_vif &vif, byte_span frame, const wif
 {
     constexpr std::uint8_t category = 3, request = 0, response = 1;
     constexpr std::uint16_t declined = 37;
-    byte_reader in{frame.subspan(arvo_mgmt_header)};
+    byte_reader in{frame.subspan(wifi_mgmt_header_size)};
     bool is_request = in.u8() == category && in.u8() == request;
     std::uint8_t token = in.u8();
     byte_span parameters = in.bytes(4);
@@ -193,7 +194,7 @@ void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
     std::uint8_t link_id = arvowifi_find_link_id(station);
     switch (header->kind) {
     case WIFI_AUTH:
-        if (frame.size() >= arvo_mgmt_header + arvo_auth_fields)
+        if (frame.size() >= wifi_mgmt_header_size + arvo_auth_fields_size)
             arvowifi_rx_ap_auth(vif, frame, station);
         break;
     case WIFI_ASSOC_REQUEST: {

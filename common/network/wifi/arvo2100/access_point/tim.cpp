@@ -18,7 +18,7 @@ struct {
 // Whose frames wait, as in `announced`.
 std::uint16_t find_waiting()
 {
-    std::uint16_t waiting = arvo_link_has_frames(0) ? group_frames : 0;
+    std::uint16_t waiting = arvo_link_has_frames(arvo_group_frames_link) ? group_frames : 0;
     for (unsigned id = 1; id <= arvo_max_links; ++id) {
         if (arvo_link_of(id).is_asleep && arvo_link_has_frames(id))
             waiting = static_cast<std::uint16_t>(waiting | 1u << id);

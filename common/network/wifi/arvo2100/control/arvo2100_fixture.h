@@ -25,7 +25,21 @@ struct observed_arvo2100 : machine::arvo2100 {
         arvo2100::suspend(suspended);
     }
 
+    // Makes a template of a line of text, which the module refuses as too short.
+    bool take(unsigned endpoint, std::span<const std::uint8_t> transfer) override
+    {
+        constexpr std::size_t id_place = 10, setting_place = 12;
+        machine::bytes message(transfer.begin(), transfer.end());
+        byte_reader in{transfer};
+        in.skip(id_place);
+        if (refuses_text && (in.le16() & wsm_message_mask) == WSM_WRITE_MIB &&
+            in.le16() == MIB_COMMAND)
+            message[setting_place] = MIB_TEMPLATE_FRAME & 0xFF;
+        return arvo2100::take(endpoint, message);
+    }
+
     unsigned suspensions = 0;
+    bool refuses_text = false;
 };
 
 class arvo2100_test : public wifi_test {

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
@@ -224,7 +225,7 @@ TEST_F(Arvo2100AtHome, moves_with_its_network)
     board.air().send(router, {announcement, home.settings().channel});
     EXPECT_TRUE(wait_until(
         [] {
-            return arvo_station().bss.channel == to && !arvo_station().is_moving &&
+            return arvo_station().bss.channel == to && !arvo_station().must_be_silent &&
                    wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) == to;
         },
         5s));
@@ -574,6 +575,16 @@ TEST_F(Arvo2100Guests, survive_damaged_frames_and_messages)
     EXPECT_TRUE(wait_until(has_own_network, 60s));
     EXPECT_TRUE(join(phone));
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
+}
+
+TEST_F(Arvo2100, logs_that_its_own_network_has_an_impossible_channel)
+{
+    board.take_console();
+    EXPECT_NE(wifi_StartAP_vif(arvo_access_point(), as_byte_span("printer"), {}, 15, ARVO_MODE_OPEN,
+                               false),
+              0);
+    board.run_for(100ms);
+    EXPECT_THAT(board.take_console(), testing::HasSubstr("wifi_StartAP_vif channel is zero err"));
 }
 
 TEST_F(Arvo2100, survives_being_pulled_out)

@@ -227,7 +227,12 @@ int arvo_etf_start_rx(const settings &wanted)
 {
     test.is_receiving = true;
     set_test_mode(1);
-    return write_command(WIFI_INTF_STA, "monitor 1 %d %d ", wanted.channel, wanted.bandwidth);
+    int error = write_command(WIFI_INTF_STA, "monitor 1 %d %d ", wanted.channel, wanted.bandwidth);
+    if (error != 0) {
+        test.is_receiving = false;
+        set_test_mode(0);
+    }
+    return error;
 }
 
 int arvo_etf_stop_rx(const settings &)
@@ -330,7 +335,7 @@ int run_tuning(std::string_view name, std::string_view word)
     WIFI_LOG(LOG_INFO, is_power ? "%s pwr:%d\n" : "%s adap_enable:%d\n", __func__, value);
     if (is_power && (value < -most_power || value > most_power)) {
         cmd_printf("power level is not supported!\nonly support -16~16(integer, interval:1)!\n");
-        return -1;
+        return CMD_ERROR;
     }
     arvo_etf_reset_sta_mode();
     for (unsigned if_id = 0; if_id < arvo_vifs; ++if_id)

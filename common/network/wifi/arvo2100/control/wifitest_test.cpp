@@ -63,6 +63,16 @@ TEST_F(Wifitest, can_follow_another_at_once)
                 testing::Not(testing::HasSubstr("refuses")));
 }
 
+// Otherwise "stopRX" would end the next test that sends.
+TEST_F(Wifitest, receives_nothing_when_the_module_refuses)
+{
+    ASSERT_TRUE(wait_until(has_own_network, 60s));
+    module.refuses_text = true;
+    EXPECT_THAT(run_command("wifitest startRX ch6"), testing::HasSubstr("refuses the test"));
+    module.refuses_text = false;
+    EXPECT_THAT(run_command("wifitest stopRX"), testing::HasSubstr("please start rx first"));
+}
+
 TEST_F(Wifitest, leaves_the_networks_only_for_its_time)
 {
     auto has_both_networks = [] { return wlan_sta_is_connected() && has_own_network(); };

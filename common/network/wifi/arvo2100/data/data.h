@@ -55,11 +55,13 @@ arvo_link &arvo_link_of(unsigned link_id);
 std::uint8_t arvowifi_find_link_id(const wifi_address &mac);
 // The station begins anew.
 void arvo_link_open(unsigned link_id, const wifi_address &mac);
-// Also forgets the frames that wait for it.
+// Also forgets the data frames that wait for it. Management frames still go out.
 void arvo_link_close(unsigned link_id);
 // The rate that serves the link best, in bit/s.
 std::uint32_t arvo_link_rate(unsigned link_id);
-// Whether frames wait for a dozing station; for 0: group frames.
+// Stands for the access point's group frames where a function or a frame names one of its links.
+constexpr unsigned arvo_group_frames_link = 0;
+// Whether frames wait for this station of the access point, or group frames.
 bool arvo_link_has_frames(unsigned link_id);
 
 // The module has sent a beacon that announced group frames, or the time for them is over.
@@ -72,7 +74,7 @@ constexpr std::uint8_t arvo_no_link = 15;  // of a frame for a station that has 
 struct arvo_tx_frame {
     std::vector<std::uint8_t> mpdu;
     std::uint8_t if_id = 0;
-    std::uint8_t link_id = 0;  // 0 in group frames, too
+    std::uint8_t link_id = 0;  // arvo_group_frames_link in group frames
     std::uint8_t tid = 0;      // the priority, 0 to 7
     std::uint8_t rate = 0;     // an index of wsm_rates
     std::uint32_t flags = 0;   // as the module wants them
@@ -84,7 +86,7 @@ struct arvo_tx_frame {
 
 // The next frame that may go out, or null. It stays the next one until arvo_tx_taken().
 const arvo_tx_frame *arvo_tx_next();
-// That frame is with the module. Without a confirm it is forgotten.
+// That frame is with the module. One that wants no confirm is forgotten.
 void arvo_tx_taken();
 // The module's confirm: 20 bytes.
 void arvowifi_tx_confirm(byte_span record);

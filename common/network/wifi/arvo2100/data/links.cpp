@@ -50,7 +50,7 @@ bool arvo_group_delivery_is_on()
 void arvo_set_group_delivery(bool on)
 {
     // Otherwise the next group frame would go out before a beacon has announced it.
-    links.group_delivery = on && arvo_link_has_frames(0);
+    links.group_delivery = on && arvo_link_has_frames(arvo_group_frames_link);
     if (links.group_delivery)
         arvo_bh_wakeup();
 }

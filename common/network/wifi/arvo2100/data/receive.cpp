@@ -11,8 +11,8 @@
 #include "common/network/wifi/arvo2100/data/links.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
-#include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/transport/transport.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/interface/wifi_driver.h"
@@ -68,7 +68,7 @@ void arvowifi_rx_pspoll(arvowifi_vif &vif, unsigned link_id)
         arvo_bh_wakeup();
         return;
     }
-    std::vector<std::uint8_t> null(arvo_mgmt_header);
+    std::vector<std::uint8_t> null(wifi_mgmt_header_size);
     byte_writer out{null};
     out.u8(WIFI_NULL);
     out.u8(WIFI_FROM_DS);

@@ -8,7 +8,6 @@
 #include "common/network/wifi/arvo2100/access_point/access_point.h"
 #include "common/network/wifi/arvo2100/data/links.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
-#include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/transport/transport.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
@@ -130,7 +129,7 @@ std::optional<std::uint32_t> suite_for(const arvowifi_vif &vif, const arvo_tx_fr
 bool may_go(const arvo_tx_frame &frame)
 {
     if (frame.if_id == WIFI_INTF_STA)
-        return !arvo_station().is_moving;
+        return !arvo_station().must_be_silent;
     if (frame.link_id == arvo_no_link)
         return true;
     if (frame.is_group)
@@ -158,7 +157,7 @@ void note_delivery(arvo_tx_frame &frame)
 {
     if (frame.if_id != WIFI_INTF_UAP || frame.link_id == arvo_no_link)
         return;
-    unsigned link_id = frame.is_group ? 0 : frame.link_id;
+    unsigned link_id = frame.is_group ? arvo_group_frames_link : frame.link_id;
     arvo_link &link = arvo_link_of(link_id);
     bool has_more = arvo_link_has_frames(link_id);
     bool is_for_sleeper = frame.is_group ? arvo_any_link_sleeps() : link.is_asleep;
@@ -181,7 +180,7 @@ void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
     arvowifi_vif &vif = hw_priv.vifs[frame.if_id];
     std::uint8_t kind = frame.mpdu[0];
     byte_reader in{frame.mpdu};
-    in.skip(arvo_mgmt_header + 2);  // and the capability
+    in.skip(wifi_mgmt_header_size + 2);  // and the capability
     std::uint16_t status = in.le16();
     bool is_admission = (kind == WIFI_ASSOC_RESPONSE || kind == WIFI_REASSOC_RESPONSE) &&
                         status == ARVO_STATUS_SUCCESS && !in.failed();
@@ -366,7 +365,8 @@ bool arvo_link_has_frames(unsigned link_id)
     irq_guard masked;
     return std::ranges::any_of(tx.queues, [=](const auto &queue) {
         return std::ranges::any_of(queue, [=](const arvo_tx_frame &frame) {
-            return frame.if_id == WIFI_INTF_UAP && frame.is_group == (link_id == 0) &&
+            return frame.if_id == WIFI_INTF_UAP &&
+                   frame.is_group == (link_id == arvo_group_frames_link) &&
                    frame.link_id == link_id;
         });
     });

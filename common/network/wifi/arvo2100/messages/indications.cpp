@@ -7,8 +7,8 @@
 #include "common/network/wifi/arvo2100/firmware/arvo_firmware_image.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
-#include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "kits/kernel/kernel.h"
 
 namespace {

@@ -6,7 +6,10 @@
 
 // Bits of a message's id, beside its number.
 constexpr unsigned wsm_if_id_shift = 6;
-constexpr std::uint16_t wsm_confirm_bit = 0x0400;  // in the id of a request's answer
+constexpr std::uint16_t wsm_confirm_bit = 0x0400;     // in the id of a request's answer
+constexpr std::uint16_t wsm_indication_bit = 0x0800;  // of what the firmware reports by itself
+// What names the message: its number, with these two bits.
+constexpr std::uint16_t wsm_message_mask = wsm_indication_bit | wsm_confirm_bit | 0x003F;
 
 enum wsm_id : std::uint16_t {
     WSM_TRANSMIT = 0x0004,  // a frame, which only the transport sends

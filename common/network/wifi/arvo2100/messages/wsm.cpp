@@ -13,8 +13,6 @@ namespace {
 
 constexpr std::uint32_t answer_ticks = 4000;
 constexpr std::uint32_t status_ok = 0, status_pending = 14;
-constexpr std::uint16_t indication_bit = 0x0800;
-constexpr std::uint16_t message_mask = 0x0C3F;  // these bits, and the number
 
 constexpr std::uint32_t recovery_pause_s = 60;
 
@@ -40,7 +38,7 @@ void finish(int result)
 
 int wsm_confirm(std::uint16_t message, byte_reader in)
 {
-    if (!wsm.is_pending || (wsm.command.id & message_mask) != message) {
+    if (!wsm.is_pending || (wsm.command.id & wsm_message_mask) != message) {
         WIFI_LOG(LOG_ERR, "%s: %x isn't what was asked\n", __func__, message);
         return ARVO_EINVAL;
     }
@@ -176,9 +174,9 @@ int wsm_handle_rx(byte_span whole)
     byte_reader in{whole};
     in.skip(2);
     std::uint16_t id = in.le16();
-    std::uint16_t message = id & message_mask;
+    std::uint16_t message = id & wsm_message_mask;
     unsigned if_id = id >> wsm_if_id_shift & 0xF;
-    if (message & indication_bit)
+    if (message & wsm_indication_bit)
         return wsm_indication(message, if_id, in.rest());
     if (!(message & wsm_confirm_bit))
         return ARVO_EINVAL;

@@ -3,7 +3,7 @@
 //     length (2) | id (2) | payload
 //
 // Bits 6 to 9 of the id are the interface, and bits 13 to 15 a counter (see
-// ../transport/transport.h). The others name the message.
+// ../transport/transport.h). wsm_message_mask has those that name the message.
 //
 // One request is on its way at a time, and each has one answer. All calls here wait for it, so the
 // bottom half must not make them. They return 0 or an error, such as ARVO_EINVAL for a refusal.
@@ -40,6 +40,8 @@ int wsm_request(wsm_id id, unsigned if_id, Write write)
 
 // MIB_100E of an interface that is in a network. It is 0 otherwise.
 constexpr std::uint32_t mib_100e_in_network = 63;
+// MIB_1025 of a station that is associated. It is 0 otherwise.
+constexpr std::uint32_t mib_1025_in_network = 4;
 
 int wsm_write_mib(wsm_mib id, byte_span data, unsigned if_id);
 int wsm_write_mib_u32(wsm_mib id, std::uint32_t value, unsigned if_id);

@@ -76,14 +76,17 @@ void arvo_write_ht_capabilities(byte_writer &out)
     out.fill(10);
 }
 
+//     id | length | channel | second channel and width | protection (2) | 0 (2)
+//         | basic set of MCS (16)
 void arvo_write_ht_operation(byte_writer &out, std::uint8_t channel)
 {
-    constexpr std::uint8_t length = 22, protection = 0x0F;
+    constexpr std::uint8_t length = 22;
+    constexpr std::uint8_t older_stations = 0x03, without_greenfield = 0x04, reserved = 0x08;
     out.u8(WIFI_ELEMENT_HT_OPERATION);
     out.u8(length);
     out.u8(channel);
     out.u8(0);
-    out.u8(protection);
+    out.u8(older_stations | without_greenfield | reserved);
     out.fill(19);
 }
 

@@ -39,7 +39,7 @@ int arvowifi_set_channel_type(arvowifi_vif &vif)
 void arvowifi_sw_chntimeout(void *context, std::uintptr_t)
 {
     auto &vif = *static_cast<arvowifi_vif *>(context);
-    vif.is_moving = false;
+    vif.must_be_silent = false;
     if (!vif.assoc_ok)
         return;
     arvo_make_way(vif);
@@ -89,7 +89,7 @@ void arvowifi_process_chanswitch(arvowifi_vif &vif, const wifi_elements &element
     if (channel == vif.bss.channel || !arvo_may_use_channel(channel))
         return;
     vif.bss.channel = channel;
-    vif.is_moving = wants_silence;
+    vif.must_be_silent = wants_silence;
     unsigned pause_ms = count > 1 ? unsigned{count} * vif.bss.beacon_interval : 0;
     arvowifi_eloop_cancel_timeout(arvowifi_sw_chntimeout, &vif);
     arvowifi_eloop_register_timeout(0, pause_ms, arvowifi_sw_chntimeout, &vif);

@@ -9,13 +9,14 @@
 #include "common/network/wifi/arvo2100/station/station_parts.h"
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
 
 namespace {
 
-constexpr unsigned join_limit_s = 5;
+constexpr unsigned association_limit_s = 5;
 
 // The pause before the next search. One that finds nothing adds not_found_step_s (scan.cpp). Each
 // failure to join adds retry_step_s, beside the second that wpa_deauthen() adds whenever it ends an
@@ -98,7 +99,7 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
     };
     int error = wsm_write_mib(MIB_ASSOCIATION_MODE, mode, vif.id);
     if (error == 0)
-        error = wsm_write_mib_u32(MIB_1025, 4, vif.id);
+        error = wsm_write_mib_u32(MIB_1025, mib_1025_in_network, vif.id);
     if (error == 0)
         error = wsm_request(WSM_SET_BSS_PARAMS, vif.id, write_bss_params);
     if (error == 0)
@@ -191,7 +192,7 @@ void arvowifi_join_start(arvowifi_vif &vif)
     vif.join_status = ARVO_JOINED;
     arvo_link_open(arvo_station_link, vif.bss.bssid);
     arvo_link_of(arvo_station_link).signal = vif.bss.signal;
-    arvowifi_eloop_register_timeout(join_limit_s, 0, arvowifi_sta_join_timeout, &vif);
+    arvowifi_eloop_register_timeout(association_limit_s, 0, arvowifi_sta_join_timeout, &vif);
     wpa_client_start_authen(vif);
 }
 
@@ -221,7 +222,7 @@ void arvowifi_sta_deauth(arvowifi_vif &vif)
     vif.join_status = ARVO_IDLE;
     arvowifi_event_notify(vif, ARVO_DEASSOC);
     arvo_flush(vif);
-    vif.assoc_ok = vif.connected = vif.is_moving = false;
+    vif.assoc_ok = vif.connected = vif.must_be_silent = false;
     for (bool is_pairwise : {true, false})
         arvowifi_del_key(vif, is_pairwise, arvo_station_link);
     wsm_reset(vif.id);
@@ -243,7 +244,7 @@ void arvowifi_sta_leave(arvowifi_vif &vif)
 void arvowifi_rx_assoc_rsp(arvowifi_vif &vif, byte_span frame)
 {
     byte_reader in{frame};
-    in.skip(arvo_mgmt_header + 2);  // and the capability
+    in.skip(wifi_mgmt_header_size + 2);  // and the capability
     std::uint16_t status = in.le16(), association_id = in.le16();
     if (in.failed() || vif.assoc_ok)
         return;

@@ -9,6 +9,7 @@
 #include "common/network/wifi/arvo2100/station/station_parts.h"
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wps/attributes.h"
 #include "kits/kernel/kernel.h"
@@ -20,7 +21,7 @@ constexpr std::uint32_t least_channel_ms = 45, most_channel_ms = 75;
 constexpr unsigned scan_limit_s = 10;
 constexpr unsigned not_found_step_s = 2;  // longer pause after a search that finds nothing
 // The sizes of a beacon's first fields. Then comes the capability.
-constexpr std::size_t timestamp = 8, beacon_interval = 2;
+constexpr std::size_t timestamp_size = 8, beacon_interval_size = 2;
 
 enum scan_purpose : std::uint8_t { nothing, join, list, choose_channel };
 
@@ -118,7 +119,7 @@ arvo_security_mode arvowifi_security_code(std::uint16_t capability, const wifi_e
         return wpa ? ARVO_MODE_WPA_AND_WPA2 : ARVO_MODE_WPA2;
     if (wpa)
         return ARVO_MODE_WPA;
-    return capability & arvo_privacy_bit ? ARVO_MODE_WEP : ARVO_MODE_OPEN;
+    return capability & WIFI_CAPABILITY_PRIVACY ? ARVO_MODE_WEP : ARVO_MODE_OPEN;
 }
 
 // The weakest network is left out first, and the one that is asked for last.
@@ -148,7 +149,7 @@ void collect(const wifi_elements &elements, const wifi_header &header, std::uint
                             .signal = signal,
                             .security = arvowifi_security_code(capability, elements),
                             .wps = wifi_has(elements.wps),
-                            .wps_button = arvo_wps_is_pressed(elements.wps)};
+                            .wps_button = arvo_wps_registrar_waits(elements.wps)};
     std::ranges::copy(elements.ssid, result.ssid);
     WIFI_LOG(LOG_DEBUG, "SSID: %.*s\n", result.ssid_len, result.ssid);
     scan.results.push_back(result);
@@ -175,7 +176,7 @@ bool fits_security(const arvowifi_security_config &config, arvo_security_mode of
 void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
               const wifi_elements &elements, std::int8_t signal)
 {
-    byte_reader fixed{frame.subspan(header.length + timestamp)};
+    byte_reader fixed{frame.subspan(header.length + timestamp_size)};
     byte_span all = wifi_elements_of(frame);
     bss = {.bssid = header.third, .channel = elements.channel[0], .signal = signal};
     bss.beacon_interval = fixed.le16();
@@ -183,7 +184,7 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
     bss.dtim_period = wifi_has(elements.tim) ? std::max<std::uint8_t>(elements.tim[1], 1) : 1;
     bss.wpa = wifi_has(elements.wpa) || wifi_has(elements.rsn);
     bss.wps = wifi_has(elements.wps);
-    bss.privacy = bss.capability & arvo_privacy_bit;
+    bss.privacy = bss.capability & WIFI_CAPABILITY_PRIVACY;
     bss.ht = wifi_has(elements.ht_capabilities);
     bss.wmm = wifi_has(elements.wmm_info) || wifi_has(elements.wmm_parameters);
     bss.short_preamble = wifi_has(elements.erp) && !(elements.erp[0] & arvo_erp_long_preambles);
@@ -230,7 +231,7 @@ void end_search(arvowifi_vif &vif)
 // Beacons of most routers lack the device type. They also lack the UUID, without which
 // wps_note_registrar() would count the radios of one router as several: so the probe response has
 // to be awaited.
-bool arvo_wps_is_pressed(byte_span wps)
+bool arvo_wps_registrar_waits(byte_span wps)
 {
     byte_reader in{wps};
     in.skip(4);  // OUI and type
@@ -336,7 +337,7 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
     if (scan.purpose == nothing || !wifi_has(elements.ssid) || all.empty())
         return;
     std::uint16_t capability =
-        byte_reader{frame.subspan(header.length + timestamp + beacon_interval)}.le16();
+        byte_reader{frame.subspan(header.length + timestamp_size + beacon_interval_size)}.le16();
     if (scan.purpose != join) {
         collect(elements, header, capability, signal);
         return;
@@ -345,7 +346,7 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
     if (!wifi_has(elements.channel) || !arvo_may_use_channel(elements.channel[0]))
         return;
     if (vif.wps_running) {
-        if (!arvo_wps_is_pressed(elements.wps) ||
+        if (!arvo_wps_registrar_waits(elements.wps) ||
             !wps_note_registrar(vif, header.third, elements.wps))
             return;
         vif.config.ssid_len = static_cast<std::uint8_t>(elements.ssid.size());

@@ -5,13 +5,15 @@
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/station/station_parts.h"
 #include "common/network/wifi/arvo2100/system/driver_events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 
 namespace {
 
 void send_auth(arvowifi_vif &vif, unsigned transaction, byte_span challenge)
 {
-    std::vector<std::uint8_t> frame(arvo_mgmt_header + arvo_auth_fields + challenge.size());
+    std::vector<std::uint8_t> frame(wifi_mgmt_header_size + arvo_auth_fields_size +
+                                    challenge.size());
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, vif.bss.bssid, vif.bss.bssid);
     out.le16(vif.config.auth_alg);
@@ -62,7 +64,7 @@ void fail_authentication(arvowifi_vif &vif, std::uint16_t status)
 void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
 {
     byte_reader in{frame};
-    in.skip(arvo_mgmt_header);
+    in.skip(wifi_mgmt_header_size);
     std::uint16_t algorithm = in.le16(), transaction = in.le16(), status = in.le16();
     if (in.failed() || vif.assoc_ok)
         return;
@@ -81,7 +83,7 @@ void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
 void take_deauth(arvowifi_vif &vif, byte_span frame)
 {
     byte_reader in{frame};
-    in.skip(arvo_mgmt_header);
+    in.skip(wifi_mgmt_header_size);
     std::uint16_t reason = in.le16();
     WIFI_LOG(LOG_INFO, "arvowifi_rx_sta_mgmtframe() ---deauth %d\n", reason);
     arvowifi_event_notify(vif, ARVO_DEAUTH, reason);

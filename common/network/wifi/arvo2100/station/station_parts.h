@@ -11,8 +11,9 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
                             std::int8_t signal);
 // The probe request of scans. The module puts the name into it.
 std::vector<std::uint8_t> arvowifi_probe_req_build(arvowifi_vif &vif);
-// A WPS element, from the OUI on: somebody has pressed the button there, or entered a PIN.
-bool arvo_wps_is_pressed(byte_span wps);
+// Whether a WPS element, from the OUI on, says that the registrar waits for a guest, and is
+// complete enough to count the registrar. Most beacons aren't.
+bool arvo_wps_registrar_waits(byte_span wps);
 // Listens on all channels. Returns 0 or an error; arvowifi_scan_is_running() tells the end, and the
 // results are arvo_scan_results() and, for each channel, how busy it is. Not in the event thread.
 int arvo_scan_channels(arvowifi_vif &vif);
@@ -40,16 +41,14 @@ bool arvo_may_use_channel(unsigned channel);
 
 // --- capabilities.cpp
 
-// In the field "capability" of beacons, requests and responses.
-constexpr std::uint16_t arvo_privacy_bit = 0x0010;
-// What the printer says there.
+// What the printer says of itself, as bits of wifi_capability.
 inline std::uint16_t arvo_own_capability(const arvowifi_security_config &config)
 {
-    // ESS, short preambles, short slots.
-    constexpr std::uint16_t always = 0x0001 | 0x0020 | 0x0400;
-    return config.privacy ? always | arvo_privacy_bit : always;
+    constexpr std::uint16_t always =
+        WIFI_CAPABILITY_ESS | WIFI_CAPABILITY_SHORT_PREAMBLE | WIFI_CAPABILITY_SHORT_SLOT;
+    return config.privacy ? always | WIFI_CAPABILITY_PRIVACY : always;
 }
-// In the element ERP.
+// A bit of the element ERP: short preambles may not be used.
 constexpr std::uint8_t arvo_erp_long_preambles = 0x04;
 // Whole elements, with id and length.
 void arvo_write_ht_capabilities(byte_writer &out);

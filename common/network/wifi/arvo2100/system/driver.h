@@ -128,10 +128,10 @@ struct arvowifi_vif {
     // --- the station's
 
     arvo_bss bss;
-    bool assoc_ok = false;    // associated
-    bool connected = false;   // and the handshake is done; set by `wpa`
-    bool connecting = false;  // an attempt is running, or the next one is waiting
-    bool is_moving = false;   // the network changes its channel, and wants silence until then
+    bool assoc_ok = false;                 // associated
+    bool connected = false;                // and the handshake is done; set by `wpa`
+    bool connecting = false;               // an attempt is running, or the next one is waiting
+    bool must_be_silent = false;           // until the network has changed its channel
     std::uint8_t scan_retry_interval = 0;  // in seconds; grows until arvo_slowest_retry_s
     wifi_refusals refusals;                // of the wanted network's access points
     arvo_supplicant_t *supplicant = nullptr;

@@ -1,6 +1,5 @@
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 
-#include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_driver.h"
@@ -81,25 +80,4 @@ void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint
         set_net_up(vif, event == ARVO_ENABLE_NET);
     if (vif.is_access_point() && event == ARVO_ENABLE_NET)
         wifi_intf_set_var(WIFI_INTF_UAP, WIFI_CHANNEL, vif.channel);
-}
-
-void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_frame_kind kind,
-                            const wifi_address &to, const wifi_address &bssid)
-{
-    out.u8(kind);
-    out.fill(3);  // flags and duration
-    out.bytes(to);
-    out.bytes(vif.mac_addr);
-    out.bytes(bssid);
-    out.le16(0);  // sequence control
-}
-
-void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
-                          wifi_frame_kind kind)
-{
-    std::vector<std::uint8_t> frame(arvo_mgmt_header + 2);
-    byte_writer out{frame};
-    arvo_write_mgmt_header(out, vif, kind, to, vif.is_station() ? vif.bss.bssid : vif.mac_addr);
-    out.le16(reason);
-    arvowifi_tx(vif, std::move(frame));
 }

@@ -1,5 +1,5 @@
 // driver_events.h: tells `wpa` and the Wi-Fi layer what happens to an interface. Only the event
-// thread may call, where nothing else is said.
+// thread may call.
 #pragma once
 
 #include "common/network/wifi/arvo2100/system/driver.h"
@@ -20,15 +20,3 @@ void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint
 
 // The module has one channel, and the station's comes first: the printer's own network goes there.
 void arvowifi_follow_channel(const arvowifi_vif &station);
-
-// --- frames for management that every part sends. Any thread may call.
-
-// `kind` is WIFI_DEAUTH or WIFI_DISASSOC.
-void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
-                          wifi_frame_kind kind = WIFI_DEAUTH);
-// The size of a management frame's header, and of what follows it in an authentication frame:
-// algorithm, transaction and status, two bytes each.
-constexpr std::size_t arvo_mgmt_header = 24, arvo_auth_fields = 6;
-// Writes the header. The module fills in the sequence number.
-void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_frame_kind kind,
-                            const wifi_address &to, const wifi_address &bssid);

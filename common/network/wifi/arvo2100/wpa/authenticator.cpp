@@ -14,7 +14,8 @@
 namespace {
 
 constexpr unsigned answer_limit_s = 5, registration_limit_s = 120;
-constexpr unsigned max_messages = 4;  // 1 and 3, in one handshake
+// How often messages 1 and 3 may go out in one handshake, taken together.
+constexpr unsigned max_messages = 4;
 constexpr std::uint8_t protocol_version = 2;
 constexpr char log_prefix[] = "apsecd_4_way_handshake_process";
 
@@ -60,7 +61,7 @@ void apsecd_send_eapol_key(arvowifi_vif &vif, apsecd_sta &station, std::uint16_t
                                     station.link_id);
 }
 
-// False when the station has had enough of them, and must leave.
+// Counts a message 1 or 3. False when there were too many: the station has to leave.
 bool count_message(arvowifi_vif &vif, apsecd_sta &station)
 {
     if (++station.timeout_ctr <= max_messages)

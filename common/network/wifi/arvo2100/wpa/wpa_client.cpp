@@ -5,6 +5,7 @@
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 
 namespace {

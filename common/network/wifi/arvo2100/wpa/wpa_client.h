@@ -35,8 +35,8 @@ void wpa_rx_eapol_key(arvowifi_vif &vif, byte_span eapol);
 // The handshakes have put the keys in place. Data may pass once the last answer has left.
 void wpa_key_neg_complete(arvowifi_vif &vif);
 
-// Takes an EAPOL frame while WPS runs. Returns 0, -1 for one that is cut off or of an unknown type,
-// -4 when its two lengths differ, and -7 when WPS has no answer to it.
+// Takes an EAPOL frame while WPS runs. Returns 0, or a negative number for a frame that is damaged
+// (-1, -4) or to which WPS has no answer (-7).
 int wpa_wsc_rx_process(arvowifi_vif &vif, byte_span eapol);
 // Sends a frame to the access point. Returns 0, or -1 while the station isn't associated.
 int wpa_eapol_send(arvowifi_vif &vif, eapol_type type, byte_span body = {});

@@ -1,4 +1,4 @@
-// wps_eap.cpp: EAPOL frames of both kinds of interfaces, and the EAP packets of Wi-Fi Protected
+// wps_eap.cpp: EAPOL frames of stations and access points, and the EAP packets of Wi-Fi Protected
 // Setup in them.
 //
 //     EAPOL: version (1) | eapol_type (1) | length (2) | an EAP packet, or a key frame

@@ -35,7 +35,7 @@ const wps_device_data &own_device()
     return device;
 }
 
-// A network whose registrar waits. A router with several radios is one, and shows one UUID.
+// A radio whose registrar waits. Those of one router show the same UUID, and count once.
 struct waiting_registrar {
     wifi_address bssid;
     std::vector<std::uint8_t> uuid;  // from its probe response

@@ -120,8 +120,8 @@ TEST_F(W5j2Guests, have_keys_that_are_renewed_and_none_of_zeros)
 // Linux sends nothing until its request for block acknowledgement is answered.
 TEST_F(W5j2Guests, get_an_answer_about_block_acknowledgement)
 {
-    // The frame: header (24) | category, action, token (1 each) | result, or what is wished for (6)
-    constexpr std::size_t body_at = 24, frame_size = body_at + 9;
+    // The frame: header | category, action, token (1 each) | result, or what is wished for (6)
+    constexpr std::size_t body_at = wifi_mgmt_header_size, frame_size = body_at + 9;
     constexpr std::uint8_t category = 3, request = 0, response = 1, token = 7;
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone, name(), passphrase));

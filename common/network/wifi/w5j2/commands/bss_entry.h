@@ -17,15 +17,6 @@ enum wlan_band : std::uint8_t {
     WLAN_BAND_AN = 0x10,  // 802.11n on 5 GHz
 };
 
-// Bits of an entry's `capability`, as in beacons.
-enum wlan_capability : std::uint16_t {
-    WLAN_CAPABILITY_ESS = 0x0001,
-    WLAN_CAPABILITY_IBSS = 0x0002,
-    WLAN_CAPABILITY_PRIVACY = 0x0010,
-    WLAN_CAPABILITY_SPECTRUM = 0x0100,
-    WLAN_CAPABILITY_SHORT_SLOT = 0x0400,
-};
-
 enum wlan_bss_mode : std::uint32_t {
     WLAN_INFRASTRUCTURE = 1,
     WLAN_IBSS = 2,
@@ -45,7 +36,8 @@ struct bss_entry {
     std::uint8_t channel = 0;
     std::uint8_t band = WLAN_BAND_G;  // or WLAN_BAND_A
     std::uint16_t frequency = 0;      // in MHz; 0 for a channel that the region hasn't
-    std::uint16_t beacon_period = 0, capability = 0, atim_window = 0;
+    std::uint16_t beacon_period = 0, atim_window = 0;
+    std::uint16_t capability = 0;        // of wifi_capability
     std::uint64_t beacon_timestamp = 0;  // the network's clock
     std::uint64_t tsf = 0;               // the module's clock at the same moment
     wlan_rates rates;
@@ -64,9 +56,9 @@ struct bss_entry {
     }
     wlan_bss_mode mode() const
     {
-        return capability & WLAN_CAPABILITY_IBSS ? WLAN_IBSS : WLAN_INFRASTRUCTURE;
+        return capability & WIFI_CAPABILITY_IBSS ? WLAN_IBSS : WLAN_INFRASTRUCTURE;
     }
-    bool has_privacy() const { return capability & WLAN_CAPABILITY_PRIVACY; }
+    bool has_privacy() const { return capability & WIFI_CAPABILITY_PRIVACY; }
     bool is_5ghz() const { return band == WLAN_BAND_A; }
     bool has_ht() const { return wifi_has(wifi_read_elements(elements()).ht_capabilities); }
 };

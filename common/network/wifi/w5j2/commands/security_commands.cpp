@@ -3,6 +3,7 @@
 // Keys and credentials stand in lists of: type (2) | length (2) | value.
 #include <algorithm>
 
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 
@@ -103,7 +104,7 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 // --- credentials of the module's own supplicant
 
 using namespace dlan_credential;
-constexpr std::size_t longest_ssid = 32, pmk_size = 32, longest_passphrase = 64;
+constexpr std::size_t pmk_size = 32, longest_passphrase = 64;
 
 // Action (2), 0 (2), TLVs. The order's data is the request's payload from `ssid_length_at` on:
 // records.h has its places.
@@ -111,7 +112,7 @@ bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
 {
     byte_reader in{order.data};
     std::size_t ssid_length = in.le32();
-    byte_span ssid = in.bytes(longest_ssid);
+    byte_span ssid = in.bytes(wifi_max_ssid);
     ssid = ssid.first(std::min(ssid_length, ssid.size()));
     byte_span bssid = in.bytes(sizeof(wifi_address));
     std::uint16_t kind = in.le16();
@@ -143,8 +144,8 @@ void reply_credentials(byte_reader tlvs, dlan_request_rec &request)
         };
         if (type == tlv_ssid) {
             request.set(ssid_length_at,
-                        static_cast<std::uint32_t>(std::min(value.size(), longest_ssid)));
-            put(ssid_at, longest_ssid);
+                        static_cast<std::uint32_t>(std::min(value.size(), wifi_max_ssid)));
+            put(ssid_at, wifi_max_ssid);
         } else if (type == tlv_bssid) {
             put(bssid_at, sizeof(wifi_address));
         } else if (type == tlv_passphrase) {

@@ -56,7 +56,7 @@ void add_network(byte_writer &out, std::string_view ssid, std::uint8_t channel,
 
 void write_table(byte_writer out, bool first_page)
 {
-    constexpr std::uint16_t open = WLAN_CAPABILITY_ESS, secured = open | WLAN_CAPABILITY_PRIVACY;
+    constexpr std::uint16_t open = WIFI_CAPABILITY_ESS, secured = open | WIFI_CAPABILITY_PRIVACY;
     out.le32(first_page ? 4 : 0);
     if (!first_page)
         return;

@@ -108,9 +108,9 @@ std::optional<scan_entry> read_entry(byte_reader fixed, byte_reader beacon)
     entry.signal_dbm = static_cast<std::int8_t>(-std::min<int>(fixed.u8(), 100));
     beacon.skip(8 + 2);
     std::uint16_t capabilities = beacon.le16();
-    if (fixed.failed() || beacon.failed() || capabilities & WLAN_CAPABILITY_IBSS)
+    if (fixed.failed() || beacon.failed() || capabilities & WIFI_CAPABILITY_IBSS)
         return std::nullopt;
-    entry.sec_mode = capabilities & WLAN_CAPABILITY_PRIVACY ? WIFI_SEC_WEP : WIFI_SEC_OPEN;
+    entry.sec_mode = capabilities & WIFI_CAPABILITY_PRIVACY ? WIFI_SEC_WEP : WIFI_SEC_OPEN;
     while (beacon.left() >= 2) {
         std::uint8_t id = beacon.u8();
         read_element(id, beacon.nested(beacon.u8()), entry);
@@ -204,7 +204,7 @@ int WlanGetScanList(std::vector<w5j2_network> &found)
         network.channel = fixed.u8();
         network.signal_weakness = fixed.u8();
         beacon.skip(8 + 2);
-        network.is_ad_hoc = beacon.le16() & WLAN_CAPABILITY_IBSS;
+        network.is_ad_hoc = beacon.le16() & WIFI_CAPABILITY_IBSS;
         network.elements.assign(beacon.rest().begin(), beacon.rest().end());
         byte_span name = wifi_find_element(network.elements, WIFI_ELEMENT_SSID);
         if (!name.empty())

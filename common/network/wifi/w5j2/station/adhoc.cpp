@@ -44,7 +44,7 @@ std::uint16_t privacy(const dlan_priv_rec &priv)
 {
     bool is_on = priv.sec_wep_state == WEP_ON || priv.ibss_aes_key_len != 0 || priv.sec_wpa_on ||
                  priv.sec_chip_psk_on;
-    return is_on ? WLAN_CAPABILITY_PRIVACY : 0;
+    return is_on ? WIFI_CAPABILITY_PRIVACY : 0;
 }
 
 bool set_packet_filter(dlan_priv_rec &priv, std::uint16_t bits)
@@ -101,9 +101,9 @@ bool wlan_build_adhoc_start(dlan_priv_rec &priv, const dlan_command_order &order
     if (channel == 0 || (protects && !set_packet_filter(priv, priv.rx_filter_bits)))
         return false;
     priv.ibss_channel = channel;
-    std::uint16_t capability = WLAN_CAPABILITY_IBSS | privacy(priv);
+    std::uint16_t capability = WIFI_CAPABILITY_IBSS | privacy(priv);
     if (bands != WLAN_BAND_B)
-        capability |= WLAN_CAPABILITY_SHORT_SLOT;
+        capability |= WIFI_CAPABILITY_SHORT_SLOT;
 
     write_padded(body, order.data, wifi_max_ssid);
     body.u8(ad_hoc_type);

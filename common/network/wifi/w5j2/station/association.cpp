@@ -162,7 +162,7 @@ std::uint16_t wlan_capability_for(const bss_entry &network)
     constexpr std::uint16_t known_bits = 0x25FF;  // to the module
     std::uint16_t capability = network.capability & known_bits;
     if (dlan_adapter.sta_band_set == WLAN_BAND_B)
-        capability &= static_cast<std::uint16_t>(~WLAN_CAPABILITY_SHORT_SLOT);
+        capability &= static_cast<std::uint16_t>(~WIFI_CAPABILITY_SHORT_SLOT);
     return capability;
 }
 

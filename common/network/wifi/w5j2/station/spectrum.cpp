@@ -68,7 +68,7 @@ bool uses_spectrum_management(const bss_entry &network)
     constexpr std::uint8_t elements[] = {element_constraint, element_power_capability,
                                          element_tpc_report, WIFI_ELEMENT_CHANNEL_SWITCH,
                                          element_quiet,      element_ibss_dfs};
-    return network.capability & WLAN_CAPABILITY_SPECTRUM ||
+    return network.capability & WIFI_CAPABILITY_SPECTRUM ||
            std::ranges::any_of(elements,
                                [&](std::uint8_t id) { return !network.element(id).empty(); });
 }
@@ -230,10 +230,10 @@ bool wlan_spectrum_prepare_join(byte_writer &out, dlan_priv_rec &priv, std::uint
         wlan_domain_apply_bss(priv, &network);
     }
     wlan_spectrum_activate(priv, is_used);
-    capability &= static_cast<std::uint16_t>(~WLAN_CAPABILITY_SPECTRUM);
+    capability &= static_cast<std::uint16_t>(~WIFI_CAPABILITY_SPECTRUM);
     if (!is_used)
         return true;
-    capability |= WLAN_CAPABILITY_SPECTRUM;
+    capability |= WIFI_CAPABILITY_SPECTRUM;
     if (network.mode() == WLAN_IBSS) {
         append_ad_hoc(out, priv, network.channel, &network);
     } else {
@@ -252,10 +252,10 @@ void wlan_spectrum_prepare_start(byte_writer &out, dlan_priv_rec &priv, std::uin
         wlan_domain_apply_region(priv, dlan_adapter.adhoc_band_set);
     }
     wlan_spectrum_activate(priv, is_used);
-    capability &= static_cast<std::uint16_t>(~WLAN_CAPABILITY_SPECTRUM);
+    capability &= static_cast<std::uint16_t>(~WIFI_CAPABILITY_SPECTRUM);
     if (!is_used)
         return;
-    capability |= WLAN_CAPABILITY_SPECTRUM;
+    capability |= WIFI_CAPABILITY_SPECTRUM;
     append_ad_hoc(out, priv, channel, nullptr);
 }
 

@@ -93,7 +93,7 @@ std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv);
 // Switches 802.11h in the module. Returns 0 or -1.
 int wlan_spectrum_activate(dlan_priv_rec &priv, bool on);
 // For commands that join or start a network: switch 802.11h as that needs it, and 802.11d on with
-// it, set or clear WLAN_CAPABILITY_SPECTRUM, and write TLVs. The first returns false when the
+// it, set or clear WIFI_CAPABILITY_SPECTRUM, and write TLVs. The first returns false when the
 // station is in a network that needs something else.
 bool wlan_spectrum_prepare_join(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
                                 const bss_entry &network);

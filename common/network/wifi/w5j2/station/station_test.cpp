@@ -51,7 +51,7 @@ TEST(W5j2Countries, list_channels_in_runs)
 }
 
 // What a module reports of a network with these elements: BSSID, signal, time stamp, beacon period
-// 100, and capabilities with WLAN_CAPABILITY_PRIVACY.
+// 100, and capabilities with WIFI_CAPABILITY_PRIVACY.
 std::vector<std::uint8_t> descriptor(std::vector<std::uint8_t> elements)
 {
     std::vector<std::uint8_t> bytes{2, 0, 0, 0, 0, 1, 45, 1, 2, 3, 4, 5, 6, 7, 8, 100, 0, 0x11, 0};

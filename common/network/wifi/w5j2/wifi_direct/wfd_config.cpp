@@ -1,6 +1,7 @@
 #include "common/network/wifi/w5j2/wifi_direct/wfd_config.h"
 
 #include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/card/card.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
@@ -15,12 +16,11 @@
 
 wfd_config wfd_config_create()
 {
-    constexpr std::size_t longest_ssid = 32;
     wfd_config config;
     config.address = dlan_uap_interface().mac_addr;
     config.group_ssid = (wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID_PREFIX) +
                          wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID))
-                            .substr(0, longest_ssid);
+                            .substr(0, wifi_max_ssid);
     config.device_name = config.model_name = wps_text_of(wps_get_model_name);
     config.model_number = wps_text_of(wps_get_model_number);
     config.manufacturer = wps_text_of(plat_get_manufacturer, wps_longest_manufacturer);
