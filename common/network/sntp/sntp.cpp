@@ -399,6 +399,7 @@ int sntp_set_server(const char *host_name)
 
 std::string sntp_get_server()
 {
+    mutex_guard guard{sntp.lock};
     return sntp.server_name;
 }
 
@@ -415,6 +416,7 @@ int sntp_set_port(std::uint16_t port)
 int sntp_get_port(std::uint16_t *port)
 {
     DBG_ASSERT_TEXT("NULL != port", port);
+    mutex_guard guard{sntp.lock};
     *port = static_cast<std::uint16_t>(cpu_to_be16(sntp.server.port));
     return 0;
 }
