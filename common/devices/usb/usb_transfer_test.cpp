@@ -113,7 +113,7 @@ TEST_F(UsbTransfers, a_program_gets_no_rest_of_an_answer_that_a_killed_one_had_a
     }
 }
 
-void answer_endlessly(http_request_t request, std::uint32_t event, void *)
+void answer_endlessly(http_request_t request, http_resource_event_t event, void *)
 {
     constexpr std::uint32_t size = 65536;
     if (event != http_event_request)

@@ -31,7 +31,7 @@ struct {
 } server;
 
 // Logs a socket call that has failed.
-bool is_done(int result, const char *what)
+bool check_call(int result, const char *what)
 {
     if (result >= 0)
         return true;
@@ -43,12 +43,13 @@ bool is_done(int result, const char *what)
 bool setupSockets(const char *interface_name)
 {
     server.socket = tfSocket(TM_AF_INET, TM_SOCK_DGRAM, TM_IP_PROTOUDP);
-    return is_done(server.socket, "allocate socket") &&
-           (!interface_name[0] || is_done(tfBindToDevice(server.socket, interface_name),
-                                          "restrict DHCP server to interface")) &&
-           is_done(tfSetSockOpt(server.socket, TM_SO_BROADCAST, 1), "set broadcast option") &&
-           is_done(tfSetSockOpt(server.socket, TM_SO_REUSEADDR, 1), "set 'reuse address' option") &&
-           is_done(tfBind(server.socket, {.port = server_port}), "bind socket");
+    return check_call(server.socket, "allocate socket") &&
+           (!interface_name[0] || check_call(tfBindToDevice(server.socket, interface_name),
+                                             "restrict DHCP server to interface")) &&
+           check_call(tfSetSockOpt(server.socket, TM_SO_BROADCAST, 1), "set broadcast option") &&
+           check_call(tfSetSockOpt(server.socket, TM_SO_REUSEADDR, 1),
+                      "set 'reuse address' option") &&
+           check_call(tfBind(server.socket, {.port = server_port}), "bind socket");
 }
 
 // A client without an address can only be reached by broadcast.
@@ -59,8 +60,8 @@ void send_reply(byte_span reply, tm_sockaddr client)
         client = {.ipv4 = TM_INADDR_BROADCAST, .port = client_port};
     DHCPD_TRACE(is_broadcast ? "DHCPS: --- Broadcasting packet\n"
                              : "DHCPS: --- Unicasting packet\n");
-    is_done(tfSendTo(server.socket, reply.data(), static_cast<int>(reply.size()), client),
-            is_broadcast ? "broadcast response" : "unicast response");
+    check_call(tfSendTo(server.socket, reply.data(), static_cast<int>(reply.size()), client),
+               is_broadcast ? "broadcast response" : "unicast response");
 }
 
 void serve_request()
@@ -68,7 +69,7 @@ void serve_request()
     std::uint8_t packet[dhcpd_message_size], reply[dhcpd_message_size];
     tm_sockaddr client;
     int length = tfRecvFrom(server.socket, packet, sizeof packet, &client, TM_MSG_DONTWAIT);
-    if (!is_done(length, "read from socket"))
+    if (!check_call(length, "read from socket"))
         return;
     DHCPD_TRACE("DHCPS: Received packet from %s:%d (%d bytes)\n",
                 inet_addr_to_text(client.ipv4).c_str(), client.port, length);

@@ -10,6 +10,7 @@
 
 namespace {
 
+constexpr std::uint32_t record_version = 3;
 constexpr std::size_t longest_text = sizeof net_smtp_vars::server - 1;
 
 stored_record<net_smtp_vars> settings;
@@ -125,6 +126,6 @@ net_smtp_vars net_smtp_get_vars()
 
 void net_smtp_vars_init()
 {
-    settings.open("SMTP", 3, are_texts_terminated);
+    settings.open("SMTP", record_version, are_texts_terminated);
     oid_register(oids);
 }

@@ -38,8 +38,9 @@ enum http_resource_event_t : std::uint32_t {
     http_event_request,  // the header has arrived
     http_event_aborted,  // the client has gone; the request ends when the callback returns
 };
-// `event` is one of these, and `context` what the resource was registered with.
-using http_event_callback = void (*)(http_request_t request, std::uint32_t event, void *context);
+// `context` is what the resource was registered with.
+using http_event_callback = void (*)(http_request_t request, http_resource_event_t event,
+                                     void *context);
 
 // Looks at the header, and returns false to leave the request to the next best resource.
 using http_request_filter = bool (*)(http_request_t request);
@@ -55,9 +56,9 @@ enum http_data_event_t : std::uint32_t {
     http_event_body_end,  // the request is complete: the rest of the body, if any
     http_event_reset,     // the client has gone, or the body couldn't be read or handed over
 };
-// `event` is one of these. The buffer, if there is one, is the resource's until it calls
-// http_resource_buffer_free(). The result is ignored.
-using http_data_callback = int (*)(http_request_t request, std::uint32_t event, void *buffer,
+// The buffer, if there is one, is the resource's until it calls http_resource_buffer_free(). The
+// result is ignored.
+using http_data_callback = int (*)(http_request_t request, http_data_event_t event, void *buffer,
                                    std::uint32_t size);
 
 enum class http_access : std::uint8_t {

@@ -21,14 +21,14 @@ struct {
     std::string data;
 } held;
 
-void hold(http_request_t request, std::uint32_t event, void *)
+void hold(http_request_t request, http_resource_event_t event, void *)
 {
     if (event == http_event_request)
         held.requests.push_back(request);
     held.events.push_back(event);
 }
 
-int hold_data(http_request_t request, std::uint32_t event, void *buffer, std::uint32_t size)
+int hold_data(http_request_t request, http_data_event_t event, void *buffer, std::uint32_t size)
 {
     if (event == http_event_header)
         held.requests.push_back(request);
@@ -37,7 +37,7 @@ int hold_data(http_request_t request, std::uint32_t event, void *buffer, std::ui
     return http_resource_buffer_free(request, buffer);
 }
 
-void tell_name(http_request_t request, std::uint32_t, void *name)
+void tell_name(http_request_t request, http_resource_event_t, void *name)
 {
     http_reply(request, http_ok, http_plain_text, static_cast<const char *>(name));
 }
@@ -316,7 +316,7 @@ TEST_F(HttpServer, when_full_waits_for_the_document_of_a_job)
 {
     http_resource_register(
         "/job", http_all_ports, nullptr,
-        [](http_request_t request, std::uint32_t, void *) {
+        [](http_request_t request, http_resource_event_t, void *) {
             http_resource_set_stage(request, host_stage::before_job);
             http_reply(request, http_created, http_plain_text, "");
         },
@@ -530,7 +530,7 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
 {
     http_register_resource(
         "/admin", http_all_ports,
-        [](http_request_t request, std::uint32_t event, void *buffer, std::uint32_t) {
+        [](http_request_t request, http_data_event_t event, void *buffer, std::uint32_t) {
             http_resource_buffer_free(request, buffer);
             if (event == http_event_body_end)
                 http_reply_status(request, http_ok);

@@ -103,7 +103,7 @@ TEST_F(HttpOverUsb, takes_a_login_without_tls)
     http_set_password("secret", 6);
     http_resource_register(
         "/admin", http_all_ports, nullptr,
-        [](http_request_t request, std::uint32_t, void *) {
+        [](http_request_t request, http_resource_event_t, void *) {
             if (http_admit_administrator(request))
                 http_reply_status(request, http_ok);
         },

@@ -28,7 +28,7 @@ inline void start_web_server(const std::function<void()> &start_more = [] {})
 }
 
 // An event resource that answers with the request's body.
-inline void echo_resource(http_request_t request, std::uint32_t event, void *)
+inline void echo_resource(http_request_t request, http_resource_event_t event, void *)
 {
     if (event != http_event_request)
         return;

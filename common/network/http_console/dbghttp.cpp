@@ -21,7 +21,7 @@ constexpr std::uint32_t longest_pause_ticks = 30 * TX_TICKS_PER_SECOND;
 
 struct dbghttp_msg_t {
     http_request_t request;
-    std::uint32_t event;
+    http_data_event_t event;
     std::uint32_t size;
     void *buffer;
 };
@@ -199,7 +199,7 @@ void serve_event(const dbghttp_msg_t &message)
         if (http_resource_send_done(message.request) != 0)
             DBGHTTP_LOG(LOG_ERR, "Task faled to send complete, possible network disconnect\n");
         break;
-    default:  // http_event_reset
+    case http_event_reset:
         if (is_served)
             end_request();
         dbghttp_release_buffer(message);
@@ -207,7 +207,7 @@ void serve_event(const dbghttp_msg_t &message)
     }
 }
 
-int dbghttp_event(http_request_t request, std::uint32_t event, void *buffer, std::uint32_t size)
+int dbghttp_event(http_request_t request, http_data_event_t event, void *buffer, std::uint32_t size)
 {
     dbghttp_msg_t message = {request, event, size, buffer};
     tx_queue_send(console.events, &message, TX_WAIT_FOREVER);

@@ -120,14 +120,14 @@ void read_lifetimes(const net_iface_ctxt &iface, address_record &record)
 
 void start(net_iface_ctxt &iface, address_record &record, const tm_in6_addr &address)
 {
-    if (record.in_use)
+    if (record.is_taken)
         NET_LOG(LOG_ERR,
                 "[net]addr_map[%d]=0x%x,signature=%d,state=%d,config_method=%d,preferred=%d,"
                 "valid=%d\n",
-                multihome_of(iface, record), &record, record.in_use, record.state,
+                multihome_of(iface, record), &record, record.is_taken, record.state,
                 record.config_method, record.preferred, record.valid);
     forget(iface, record);
-    record.in_use = true;
+    record.is_taken = true;
     record.address.addr = address;
     record.config_method = ipv6_multihome_config_method(multihome_of(iface, record));
 }
@@ -242,7 +242,7 @@ void ipv6_addr_notify_func(tm_interface *interface, unsigned multihome_idx,
     address_record &record = iface.addr_map[multihome_idx];
     if (event == TM_6_DEV_ADDR_CONFIG_STARTED)
         start(iface, record, address);
-    else if (record.in_use)
+    else if (record.is_taken)
         follow(iface, record, event);
     else
         NET_LOG(LOG_DEBUG, "NET: internal IPv6 address is NULL on %s(%d)\n", iface.name(),

@@ -126,7 +126,7 @@ void ipv6_finish_close(net_iface_ctxt &iface)
 {
     DBG_ASSERT(iface.ipv6_cfg_state < IPV6_CONFIGURING);
     ipv6_unconfig_linklocal(iface);
-    ipv6_addr_forget(iface, 0);
+    ipv6_addr_forget(iface);
     DBG_ASSERT(!iface.ipv6_preferred_addr);
     net_timer_cancel(iface.timer_hndl_v6autoconf);
     net_iface_withdraw_msgs(iface, NET_IFACE_MSG_IPV6_LOCAL_CFG_COMPLETE,

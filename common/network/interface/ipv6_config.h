@@ -22,4 +22,4 @@ void ipv6_addr_notify_func(tm_interface *interface, unsigned multihome_idx,
                            const tm_in6_addr &address, tm_6_address_event event);
 // These two concern the addresses from that multihome index on.
 void ipv6_addr_update_lifetimes(net_iface_ctxt &iface, unsigned first_multihome_idx);
-void ipv6_addr_forget(net_iface_ctxt &iface, unsigned first_multihome_idx);
+void ipv6_addr_forget(net_iface_ctxt &iface, unsigned first_multihome_idx = 0);

@@ -79,14 +79,14 @@ enum net_iface_ipv6_state : std::uint8_t {
 enum net_iface_ipv6_addr_state : std::uint8_t {
     NET_IFACE_IPV6_CONFIG_STARTED,  // duplicate address detection is running
     NET_IFACE_IPV6_CONFIG_FAILED,
-    // From here on the address is in use.
+    // From here on the address can be used.
     NET_IFACE_IPV6_CONFIG_COMPLETE,
     NET_IFACE_IPV6_CONFIG_DEPRECATED,
     NET_IFACE_IPV6_CONFIG_DUPLICATE,  // a neighbour has claimed it since
 };
 
 struct net_iface_ipv6_addr_t {
-    bool in_use = false;
+    bool is_taken = false;  // the record, in whatever state
     net_iface_ipv6_addr_state state = NET_IFACE_IPV6_CONFIG_STARTED;
     net_iface_ipv6_addr_t *next = nullptr;  // in the preferred list
     net_ipv6_addr address;
@@ -95,7 +95,7 @@ struct net_iface_ipv6_addr_t {
     std::uint32_t preferred = 0;  // seconds, or TM_6_INFINITE_LIFETIME
     std::uint32_t valid = 0;
 
-    bool is_usable() const { return in_use && state >= NET_IFACE_IPV6_CONFIG_COMPLETE; }
+    bool is_usable() const { return is_taken && state >= NET_IFACE_IPV6_CONFIG_COMPLETE; }
     // What is left of one of the two lifetimes, in seconds, or NET_IFACE_INFINITE.
     std::int32_t remaining(std::uint32_t lifetime) const;
 };

@@ -66,7 +66,10 @@ int choose_sending_interface(int socket)
         return -1;
     if (slot->interface != unbound)
         return slot->interface;
-    if (raw.interface_count > 0 && raw.interface_count < most_interfaces)
+    // Of two interfaces, the first is meant: the printer's own network, not its access point. Among
+    // three, nothing tells which.
+    bool is_first_meant = raw.interface_count == 1 || raw.interface_count == 2;
+    if (is_first_meant)
         return 0;
     NET_LOG(LOG_ERR, "  >>RAWSOCK: Can't tell which interface to send on - packet not sent(%d)\n",
             raw.interface_count);

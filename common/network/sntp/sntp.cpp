@@ -51,24 +51,20 @@ public:
     std::uint8_t head() const { return slots_[current_]; }
     void drop_head() { current_ = after(current_); }
 
-    bool add(std::uint8_t handle)
+    void add(std::uint8_t handle)
     {
         for (unsigned slot = current_; slot != next_; slot = after(slot)) {
             if (slots_[slot] == handle)
-                return true;
-        }
-        if (after(next_) == current_) {
-            SNTP_LOG("SNTP: Queue full.  Current:  %d, Next:  %d.\n", current_, next_);
-            return false;
+                return;
         }
         slots_[std::exchange(next_, after(next_))] = handle;
-        return true;
     }
 
 private:
     unsigned after(unsigned slot) const { return (slot + 1) % slots_.size(); }
 
-    std::array<std::uint8_t, MAX_CLOCKS> slots_{};
+    // One more than there are clocks, since a ring without a free slot would look empty.
+    std::array<std::uint8_t, MAX_CLOCKS + 1> slots_{};
     unsigned current_ = 0;
     unsigned next_ = 0;
 };
@@ -152,10 +148,8 @@ void close_socket()
 void poll()
 {
     mutex_guard guard{sntp.lock};
-    for (std::uint8_t handle = 0; handle < sntp.clock_count; ++handle) {
-        if (!sntp.queue.add(handle))
-            break;
-    }
+    for (std::uint8_t handle = 0; handle < sntp.clock_count; ++handle)
+        sntp.queue.add(handle);
     start_next_request();
 }
 
@@ -333,15 +327,20 @@ int sntp_resync_clock(std::uint8_t clock_handle)
         if (sntp.socket < 0)
             return true;
         sntp.clock_table[clock_handle].synced = false;
-        bool is_queued = sntp.queue.add(clock_handle);
+        sntp.queue.add(clock_handle);
         start_next_request();
-        return is_queued;
+        return true;
     });
 }
 
 int sntp_request_update(std::uint8_t clock_handle)
 {
-    return locked([&] { return clock_handle < sntp.clock_count && sntp.queue.add(clock_handle); });
+    return locked([&] {
+        if (clock_handle >= sntp.clock_count)
+            return false;
+        sntp.queue.add(clock_handle);
+        return true;
+    });
 }
 
 int sntp_get_time(std::uint8_t clock_handle, double *seconds)
@@ -400,6 +399,7 @@ int sntp_set_server(const char *host_name)
 
 std::string sntp_get_server()
 {
+    mutex_guard guard{sntp.lock};
     return sntp.server_name;
 }
 
@@ -416,6 +416,7 @@ int sntp_set_port(std::uint16_t port)
 int sntp_get_port(std::uint16_t *port)
 {
     DBG_ASSERT_TEXT("NULL != port", port);
+    mutex_guard guard{sntp.lock};
     *port = static_cast<std::uint16_t>(cpu_to_be16(sntp.server.port));
     return 0;
 }

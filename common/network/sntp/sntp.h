@@ -29,7 +29,7 @@ int sntp_request_update(std::uint8_t clock_handle);
 // The server's time now, by that clock. Fails until the first update.
 int sntp_get_time(std::uint8_t clock_handle, double *seconds);
 // The clock's reading and the server's time at the first update (its epoch), and at the latest.
-// These and the next two give 0 before that.
+// Before the first update, these and the next two succeed, and the value is 0.
 int sntp_get_clock_epoch(std::uint8_t clock_handle, std::uint64_t *ticks);
 int sntp_get_epoch_time(std::uint8_t clock_handle, double *time);
 int sntp_get_last_update_ticks(std::uint8_t clock_handle, std::uint64_t *ticks);

@@ -146,6 +146,11 @@ TEST_F(Sntp, updates_each_of_eight_clocks_with_its_own_reply)
         EXPECT_EQ(epoch, server_time + count);
     }
     EXPECT_EQ(add_clock(), -1);
+
+    ASSERT_EQ(sntp_set_update_interval(15), 0);
+    board.run_for(15s);
+    for (unsigned count = 0; count < MAX_CLOCKS; ++count)
+        answer(server_time + 15);
 }
 
 TEST_F(Sntp, tells_the_time_of_day)

@@ -190,7 +190,7 @@ const web_service *find_service(std::string_view path)
 }
 
 // The types are checked because a browser sends neither of them for a web page of another site.
-void on_request(http_request_t http, std::uint32_t event, void *)
+void on_request(http_request_t http, http_resource_event_t event, void *)
 {
     if (event == http_event_aborted)
         return;

@@ -261,7 +261,7 @@ http_status_t ask_for_scan(http_request_t request, const http_pairs &arguments)
 
 // Only with POST: any web page can have its reader's browser send a GET, and nothing tells whose
 // page it was.
-void http_scan_request_cb(http_request_t request, std::uint32_t event, void *)
+void http_scan_request_cb(http_request_t request, http_resource_event_t event, void *)
 {
     if (event == http_event_aborted) {
         post(http_event_aborted, request);

@@ -94,7 +94,7 @@ constexpr struct {
     {"/eSCL/ScanBufferInfo", put_ScanBufferInfo},
 };
 
-void escl_scan_process_request(http_request_t request, std::uint32_t event, void *)
+void escl_scan_process_request(http_request_t request, http_resource_event_t event, void *)
 {
     if (event == http_event_aborted)
         return;

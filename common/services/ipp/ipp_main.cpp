@@ -86,7 +86,7 @@ void serve(ipp_req_ctxt_t &req)
     http_resource_reset(req.http);
 }
 
-void ipp_http_event(http_request_t request, std::uint32_t event, void *)
+void ipp_http_event(http_request_t request, http_resource_event_t event, void *)
 {
     IPP_LOG(LOG_DEBUG, "IPP: req %d: ipp_http_event - %d\n", request, event);
     if (event == http_event_aborted) {

@@ -141,7 +141,7 @@ void serve_file(http_request_t request, const request_head &head)
     http_reply_status(request, http_not_found);
 }
 
-void serve(http_request_t handle, std::uint32_t event, void *)
+void serve(http_request_t handle, http_resource_event_t event, void *)
 {
     if (event != http_event_request)
         return;
