@@ -20,7 +20,6 @@ struct power_group {
 // Without groups, the module chooses the power.
 int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_request_rec &request)
 {
-    constexpr std::uint16_t tlv_power_groups = 0x0154;
     constexpr std::size_t group_size = 8;
     std::array<std::uint8_t, 12 + 4 * group_size> body;
     byte_writer out{body};
@@ -28,7 +27,7 @@ int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_re
     out.le16(0);
     out.le32(!groups.empty());
     if (!groups.empty()) {
-        out.le16(tlv_power_groups);
+        out.le16(WLAN_TLV_POWER_GROUPS);
         out.le16(static_cast<std::uint16_t>(groups.size() * group_size));
     }
     for (const power_group &group : groups) {

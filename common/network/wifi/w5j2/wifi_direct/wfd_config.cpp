@@ -15,12 +15,11 @@
 
 wfd_config wfd_config_create()
 {
-    constexpr std::size_t longest_ssid = 32;
     wfd_config config;
     config.address = dlan_uap_interface().mac_addr;
     config.group_ssid = (wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID_PREFIX) +
                          wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID))
-                            .substr(0, longest_ssid);
+                            .substr(0, wifi_max_ssid);
     config.device_name = config.model_name = wps_text_of(wps_get_model_name);
     config.model_number = wps_text_of(wps_get_model_number);
     config.manufacturer = wps_text_of(plat_get_manufacturer, wps_longest_manufacturer);
@@ -30,11 +29,9 @@ wfd_config wfd_config_create()
     return config;
 }
 
-// Two custom elements: type (2), length (2), and for each its index (2), the frames (2), length (2)
-// and bytes.
+// Sends a custom_ie_list with two entries.
 int wfd_configure()
 {
-    constexpr std::uint16_t all_frames = 0xFFFF;
     constexpr std::size_t longest = sizeof custom_ie_entry::ie_bytes;
     wfd_attributes attributes = wifidirect_build_config_ies(wfd_config_create());
     if (attributes.p2p.size() > longest || attributes.wps.size() > longest) {
@@ -47,12 +44,8 @@ int wfd_configure()
     out.le16(static_cast<std::uint16_t>(2 * DLAN_CUSTOM_IE_HDR_SIZE + attributes.p2p.size() +
                                         attributes.wps.size()));
     std::uint16_t index = 0;
-    for (const auto &list : {attributes.p2p, attributes.wps}) {
-        out.le16(index++);
-        out.le16(all_frames);
-        out.le16(static_cast<std::uint16_t>(list.size()));
-        out.bytes(list);
-    }
+    for (const auto &list : {attributes.p2p, attributes.wps})
+        dlan_append_custom_ie(out, index++, dlan_all_frames, list);
     if (w5j2_command(wfd_interface, custom_ie_command, 0, buffer.data(),
                      static_cast<std::uint16_t>(out.size())) >= 0)
         return 0;
