@@ -99,7 +99,7 @@ void w5j2::start_core()
     if (starts_silently)
         return;
     bytes running;
-    append_le32(running, w5j2_event_mark);
+    append_le32(running, dlan_event_type);
     append_le32(running, event_running);
     give(w5j2_command_port, std::move(running));
 }

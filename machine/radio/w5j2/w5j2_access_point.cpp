@@ -7,11 +7,6 @@
 namespace machine {
 namespace {
 
-// Events. The bodies of the first three begin with a word (2), which is 0 here, and an address. The
-// others have none.
-constexpr std::uint16_t event_station_left = 0x2C, event_station_came = 0x2D, event_started = 0x2E,
-                        event_idle = 0x43, event_active = 0x44;
-
 enum tlv_type : std::uint16_t {
     tlv_name = 0x0000,
     tlv_ht_capabilities = 0x002D,
@@ -303,8 +298,8 @@ void w5j2_core::start_access_point(command &in)
     append_tlv(body, tlv_ht_capabilities, ht_capabilities_body);
     append_tlv(body, tlv_wmm, wmm_body);
     append_tlv(body, tlv_forwarding, bytes{forwards_itself});
-    report(access_point_interface, event_started, body);
-    report(access_point_interface, event_active);
+    report(access_point_interface, WLAN_EVENT_UAP_STARTED, body);
+    report(access_point_interface, WLAN_EVENT_UAP_ACTIVE);
 }
 
 void w5j2_core::stop_access_point(command &in)
@@ -313,7 +308,7 @@ void w5j2_core::stop_access_point(command &in)
     point_->stop();
     answer(in, in.body);
     if (was_running)
-        report(access_point_interface, event_idle);
+        report(access_point_interface, WLAN_EVENT_UAP_IDLE);
 }
 
 // --- stations
@@ -373,7 +368,7 @@ void w5j2_core::report_station(const mac_address &who)
     bytes body(2);
     append(body, who);
     append_tlv(body, tlv_request, requests_[who]);
-    report(access_point_interface, event_station_came, body);
+    report(access_point_interface, WLAN_EVENT_STATION_JOINED, body);
 }
 
 void w5j2_core::note_leaving(const mac_address &who)
@@ -383,7 +378,7 @@ void w5j2_core::note_leaving(const mac_address &who)
         return;
     bytes body(2);
     append(body, who);
-    report(access_point_interface, event_station_left, body);
+    report(access_point_interface, WLAN_EVENT_STATION_LEFT, body);
 }
 
 }  // namespace machine

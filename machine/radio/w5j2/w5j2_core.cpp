@@ -3,20 +3,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/devices/config/wifi_config.h"
 #include "machine/core/bus.h"
 
 namespace machine {
 namespace {
 
-constexpr std::uint32_t command_mark = 0xF00DFACE;
-constexpr std::uint16_t answer_bit = 0x8000;
-constexpr std::size_t command_header_size = 8;
-
 constexpr std::uint8_t antenna_get = 12;  // in WLAN_CMD_ANTENNA; elsewhere a get is 0
 
-// Actions of WLAN_CMD_PS_MODE, and one of the modes that it sets.
-constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE, sleep_confirm = 5;
-constexpr std::uint16_t station_rests = 0x10;
 constexpr auto idle_time = 200ms;
 
 constexpr int noise = -95;  // dBm
@@ -24,14 +18,22 @@ constexpr int noise = -95;  // dBm
 // What a get returns as long as nothing was set. Each begins with the action (2).
 const std::map<std::uint16_t, bytes> defaults = {
     {WLAN_CMD_TX_POWER_LEVEL, {0, 0, 15, 0, 18, 5}},  // transmit power (2), highest, lowest, in dBm
+    // 0 (2) | is fixed (4) | a TLV with groups of rates: class, first and last rate, step, least
+    // and greatest power in dBm, 0 (2)
+    // clang-format off
     {WLAN_CMD_POWER_TABLE,
-     {0, 0, 0, 0, 0, 0,  0, 0, 0x54, 0x01, 16, 0,  // transmit power by rates, in dBm:
-      0, 0, 3, 1, 5, 18, 0, 0,                     // kind, first, last, step, least, most
-      7, 0, 7, 1, 5, 16, 0, 0}},
+     {0, 0, 0, 0, 0, 0, 0, 0,
+      WLAN_TLV_POWER_GROUPS & 0xFF, WLAN_TLV_POWER_GROUPS >> 8, 16, 0,
+      WLAN_DSSS_RATES, 0, 3, 1, 5, 18, 0, 0,
+      WLAN_OFDM_RATES, 0, 7, 1, 5, 16, 0, 0}},
+    // 0 (2) | a TLV with a bit for each rate: all may be used | a TLV that is 0 here (4)
     {WLAN_CMD_TX_RATE_CONFIG,
-     {0,    0,    0,    0,    0x53, 0x01, 20,   0,    0x0F, 0x00, 0xFF, 0x00,
-      0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
-      0xFF, 0xFF, 0xFF, 0x3F, 0x51, 0x01, 4,    0,    0,    0,    0,    0}},  // all rates
+     {0, 0, 0, 0,
+      WLAN_TLV_RATE_BITMAPS & 0xFF, WLAN_TLV_RATE_BITMAPS >> 8, 20, 0,
+      0x0F, 0x00, 0xFF, 0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
+      0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x3F,
+      WLAN_TLV_DROP_RATES & 0xFF, WLAN_TLV_DROP_RATES >> 8, 4, 0, 0, 0, 0, 0}},
+    // clang-format on
     {WLAN_CMD_TX_BUFFER, {0, 0, 0x00, 0x08}},  // size of the transmit buffers
 };
 
@@ -106,16 +108,16 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {WLAN_CMD_AMSDU_SETTINGS, &w5j2_core::store},
     {WLAN_CMD_PS_MODE, &w5j2_core::configure_sleep},
     {WLAN_CMD_HOST_SLEEP, &w5j2_core::store, 0, 1},
-    {0x00EA, &w5j2_core::store, 2, 2},  // Wi-Fi Direct: parameters
-    {0x00EB, &w5j2_core::store},        // Wi-Fi Direct: mode
-    {0x00EC, &w5j2_core::acknowledge},  // Wi-Fi Direct: service discovery
+    {WFD_CMD_PARAMS_CONFIG, &w5j2_core::store, 2, 2},
+    {WFD_CMD_MODE_CONFIG, &w5j2_core::store},
+    {WFD_CMD_SERVICE_DISCOVERY, &w5j2_core::acknowledge},
     {WLAN_CMD_AUX_REGISTER, &w5j2_core::store, 2, 2},
     {WLAN_CMD_MGMT_IE_LIST, &w5j2_core::store},
-    {0x00F4, &w5j2_core::acknowledge},  // Wi-Fi Direct: action frames
+    {WFD_CMD_ACTION_FRAME, &w5j2_core::acknowledge},
     {WLAN_CMD_BSS_MODE, &w5j2_core::store},
-    {0x00FB, &w5j2_core::store},  // limits of the transmit power
+    {wifi_cal_command, &w5j2_core::store},
     {WLAN_CMD_UAP_BYTE_PAIR, &w5j2_core::store},
-    {0x0124, &w5j2_core::store},  // energy detection
+    {WLAN_CMD_ENERGY_DETECT, &w5j2_core::store},
 };
 
 w5j2_core::w5j2_core(air &around, const mac_address &address, bool claims_5_ghz, w5j2_host host)
@@ -148,9 +150,9 @@ void w5j2_core::take_command(frame_view transfer)
     asked.sequence = in.u8();
     asked.interface = in.u8();
     in.skip(2);
-    if (!in.failed() && size >= command_header_size)
-        asked.body = copy_of(in.bytes(size - command_header_size));
-    if (mark != command_mark || size < command_header_size || in.failed() || in.left() > 1) {
+    if (!in.failed() && size >= wlan_command_header)
+        asked.body = copy_of(in.bytes(size - wlan_command_header));
+    if (mark != dlan_command_type || size < wlan_command_header || in.failed() || in.left() > 1) {
         report_misuse("w5j2", "command 0x%04x of %zu bytes in a transfer of %zu", asked.code, size,
                       transfer.size());
         return;
@@ -167,9 +169,9 @@ void w5j2_core::take_command(frame_view transfer)
 void w5j2_core::answer(const command &asked, frame_view body, std::uint16_t result)
 {
     bytes written;
-    append_le32(written, command_mark);
-    append_le16(written, asked.code | answer_bit);
-    append_le16(written, command_header_size + body.size());
+    append_le32(written, dlan_command_type);
+    append_le16(written, asked.code | wlan_response_bit);
+    append_le16(written, wlan_command_header + body.size());
     written.insert(written.end(), {asked.sequence, asked.interface});
     append_le16(written, result);
     append(written, body);
@@ -179,7 +181,7 @@ void w5j2_core::answer(const command &asked, frame_view body, std::uint16_t resu
 void w5j2_core::report(interface_type from, std::uint16_t id, frame_view body)
 {
     bytes written;
-    append_le32(written, w5j2_event_mark);
+    append_le32(written, dlan_event_type);
     append_le16(written, id);
     written.insert(written.end(), {numbers_[from], from});
     append(written, body);
@@ -352,17 +354,17 @@ void w5j2_core::decline_block_acknowledgement(command &in)
 
 //     action (2) | modes (2) | ...
 //
-// Modes are added and taken away one by one. Action 0 asks for them. With sleep_confirm the driver
-// agrees that the station rests now.
+// Modes are added and taken away one by one. Action 0 asks for them. With wlan_ps_confirm the
+// driver agrees that the station rests now.
 void w5j2_core::configure_sleep(command &in)
 {
     byte_reader body{in.body};
     std::uint16_t action = body.le16(), modes = body.le16();
-    if (action == sleep_enable)
+    if (action == wlan_ps_enable)
         sleep_modes_ |= modes;
-    if (action == sleep_disable)
+    if (action == wlan_ps_disable)
         sleep_modes_ &= static_cast<std::uint16_t>(~modes);
-    if (action == sleep_confirm && station_->is_joined()) {
+    if (action == wlan_ps_confirm && station_->is_joined()) {
         rests_ = true;
         idle_.cancel();
         station_->doze(true);
@@ -386,7 +388,7 @@ void w5j2_core::note_activity(bool is_from_host)
 
 void w5j2_core::ask_for_rest()
 {
-    if (sleep_modes_ & station_rests && station_->is_joined())
+    if (sleep_modes_ & SLEEP_BETWEEN_BEACONS && station_->is_joined())
         report(station_interface, WLAN_EVENT_WANTS_TO_SLEEP);
 }
 

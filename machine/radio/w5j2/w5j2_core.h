@@ -28,7 +28,6 @@
 namespace machine {
 
 constexpr unsigned w5j2_command_port = 1, w5j2_data_port = 2;
-constexpr std::uint32_t w5j2_event_mark = 0xBEEFFACE;
 
 struct w5j2_host {
     std::function<void(unsigned port, bytes transfer)> give;

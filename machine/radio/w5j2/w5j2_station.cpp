@@ -8,9 +8,6 @@
 namespace machine {
 namespace {
 
-constexpr std::uint16_t event_beacons_lost = 3, event_company = 4, event_thrown_out = 8,
-                        event_alone = 17;
-
 constexpr std::size_t longest_answer = 2048 - 64;  // the driver reads no more; with room for TLVs
 constexpr std::size_t most_rates = 8;              // in the first of the two elements
 
@@ -61,7 +58,8 @@ void w5j2_core::make_station(const mac_address &address)
             .frame = [this](frame_view ethernet) { hand_over(station_interface, ethernet); },
             .company =
                 [this](bool is_heard) {
-                    report(station_interface, is_heard ? event_company : event_alone);
+                    report(station_interface,
+                           is_heard ? WLAN_EVENT_ADHOC_PEER_SEEN : WLAN_EVENT_ADHOC_PEERS_LOST);
                 }});
     // What the last one still wanted to send has gone with it.
     in_flight_ = 0;
@@ -74,7 +72,8 @@ void w5j2_core::lose(std::uint16_t reason)
     bytes body;
     append_le16(body, reason);
     append(body, station_->bssid());
-    report(station_interface, reason == 0 ? event_beacons_lost : event_thrown_out, body);
+    report(station_interface, reason == 0 ? WLAN_EVENT_BEACONS_LOST : WLAN_EVENT_DEAUTHENTICATED,
+           body);
 }
 
 // --- block acknowledgement
@@ -273,6 +272,9 @@ bool w5j2_core::may_send(frame_view ethernet) const
 
 // --- ad hoc networks
 
+// The shortest that the driver's users can choose. With 0, the beacons would never end.
+static constexpr unsigned least_beacon_interval = 20;
+
 //     name (32) | 2: ad hoc | beacon interval (2) | 0 | ATIM (8) | channel element (7) | 0 (2)
 //         | capabilities (2) | rates (14) | TLVs
 //
@@ -282,7 +284,7 @@ void w5j2_core::start_adhoc(command &in)
     byte_reader body{in.body};
     adhoc_settings network{.name = text_up_to_zero(body.bytes(32))};
     body.skip(1);
-    network.beacon_interval = std::max<unsigned>(body.le16(), 20);
+    network.beacon_interval = std::max<unsigned>(body.le16(), least_beacon_interval);
     body.skip(1 + 8 + 2);
     network.channel = body.u8();
     body.skip(4 + 2);
@@ -310,7 +312,7 @@ void w5j2_core::join_adhoc(command &in)
     std::ranges::copy(body.bytes(mac_size), network.bssid.begin());
     network.name = text_up_to_zero(body.bytes(32));
     body.skip(1);
-    network.beacon_interval = std::max<unsigned>(body.le16(), 20);
+    network.beacon_interval = std::max<unsigned>(body.le16(), least_beacon_interval);
     body.skip(17 + 2);
     network.channel = body.u8();
     body.skip(4 + 8);

@@ -20,39 +20,10 @@ constexpr mac_address own_mac{0, 1, 2, 3, 4, 5}, own_second_mac{2, 1, 2, 3, 4, 5
 // The interfaces, as commands name them: type and number.
 constexpr std::uint8_t station = 0x00, access_point = 0x11;
 
-constexpr std::uint32_t command_mark = 0xF00DFACE;
-constexpr std::size_t command_header = 8;
-
 // Commands in the blocks of the firmware.
 constexpr std::uint32_t block_follows = 1, block_last = 4;
 // The module's answers to blocks.
 constexpr std::uint32_t block_accepted = 0, block_refused = 1;
-
-enum command_code : unsigned {
-    command_hardware = 0x0003,
-    command_scan = 0x0006,
-    command_associate = 0x0012,
-    command_mac_register = 0x0019,
-    command_start_adhoc = 0x002B,
-    command_stop_adhoc = 0x0040,
-    command_address = 0x004D,
-    command_keys = 0x005E,
-    command_configure_access_point = 0x00B0,
-    command_start_access_point = 0x00B1,
-    command_list_stations = 0x00B3,
-    command_sleep = 0x00E4,
-};
-
-enum event_code : unsigned {
-    event_company = 4,
-    event_thrown_out = 8,
-    event_wants_rest = 11,
-    event_alone = 17,
-    event_session_wanted = 51,
-    event_station_left = 0x2C,
-    event_station_came = 0x2D,
-    event_active = 0x44,
-};
 
 // What the commands carry.
 enum station_tlv : unsigned {
@@ -168,7 +139,7 @@ protected:
         for (const bytes &each : from_command_port) {
             byte_reader in{each};
             message read{.mark = in.le32(), .id = in.le16()};
-            if (read.mark == command_mark) {
+            if (read.mark == dlan_command_type) {
                 EXPECT_EQ(in.le16(), each.size() - 4);
                 in.skip(2);
                 read.result = in.le16();
@@ -182,19 +153,19 @@ protected:
         }
         return std::nullopt;
     }
-    std::optional<message> event(unsigned id) { return find(w5j2_event_mark, id); }
+    std::optional<message> event(unsigned id) { return find(dlan_event_type, id); }
 
     message request(unsigned code, std::uint8_t interface, frame_view body)
     {
         bytes command;
-        append_le32(command, command_mark);
+        append_le32(command, dlan_command_type);
         append_le16(command, code);
-        append_le16(command, command_header + body.size());
+        append_le16(command, wlan_command_header + body.size());
         command.insert(command.end(), {++sequence, interface, 0, 0});
         append(command, body);
         write(w5j2_command_port, command);
-        EXPECT_TRUE(wait_until([&] { return find(command_mark, code).has_value(); })) << code;
-        message answer = find(command_mark, code).value_or(message{.result = 0xFFFF});
+        EXPECT_TRUE(wait_until([&] { return find(dlan_command_type, code).has_value(); })) << code;
+        message answer = find(dlan_command_type, code).value_or(message{.result = 0xFFFF});
         from_command_port.clear();
         return answer;
     }
@@ -254,13 +225,13 @@ TEST_F(W5j2, returns_what_was_set)
 {
     start();
     // Action (2), which is 1 to set and 0 to get, register (2), value (4).
-    request(command_mac_register, station, bytes{1, 0, 4, 0, 0x78, 0x56, 0x34, 0x12});
-    request(command_mac_register, station, bytes{1, 0, 8, 0, 1, 0, 0, 0});
-    EXPECT_THAT(request(command_mac_register, station, bytes{0, 0, 4, 0, 0, 0, 0, 0}).body,
+    request(WLAN_CMD_MAC_REGISTER, station, bytes{1, 0, 4, 0, 0x78, 0x56, 0x34, 0x12});
+    request(WLAN_CMD_MAC_REGISTER, station, bytes{1, 0, 8, 0, 1, 0, 0, 0});
+    EXPECT_THAT(request(WLAN_CMD_MAC_REGISTER, station, bytes{0, 0, 4, 0, 0, 0, 0, 0}).body,
                 ElementsAre(0, 0, 4, 0, 0x78, 0x56, 0x34, 0x12));
     EXPECT_NE(request(0x0777, station, {}).result, 0) << "there is no such command";
     constexpr std::size_t hardware_size = 47, address_offset = 8;
-    bytes hardware = request(command_hardware, station, bytes(hardware_size)).body;
+    bytes hardware = request(WLAN_CMD_HARDWARE_SPEC, station, bytes(hardware_size)).body;
     ASSERT_THAT(hardware, SizeIs(hardware_size));
     EXPECT_TRUE(std::equal(own_mac.begin(), own_mac.end(), hardware.begin() + address_offset));
 }
@@ -268,15 +239,15 @@ TEST_F(W5j2, returns_what_was_set)
 TEST_F(W5j2, keeps_as_many_elements_as_it_says)
 {
     start();
-    bytes hardware = request(command_hardware, station, {}).body;
+    bytes hardware = request(WLAN_CMD_HARDWARE_SPEC, station, {}).body;
     ASSERT_FALSE(hardware.empty());
     auto last_slot = static_cast<std::uint8_t>(hardware.end()[-2] - 1);
     const bytes entry{last_slot, 0, 0, 1, 3, 0, 221, 1, 7};  // for beacons, its size, the element
     bytes setting = action_set, question = action_get;
     append_tlv(setting, tlv_elements, entry);
     append_tlv(question, tlv_elements, {});
-    EXPECT_EQ(request(command_configure_access_point, access_point, setting).result, 0);
-    bytes list = request(command_configure_access_point, access_point, question).body;
+    EXPECT_EQ(request(WLAN_CMD_UAP_SYS_CONFIGURE, access_point, setting).result, 0);
+    bytes list = request(WLAN_CMD_UAP_SYS_CONFIGURE, access_point, question).body;
     ASSERT_GT(list.size(), entry.size());
     EXPECT_EQ(bytes(list.end() - entry.size(), list.end()), entry);
 }
@@ -290,7 +261,7 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     start();
     bytes order(1 + mac_size);  // any kind of network, any BSSID
     append_tlv(order, tlv_channels, bytes{0, 6, 0, 50, 0, 50, 0});  // 2.4 GHz, channel 6, 50 ms
-    bytes list = request(command_scan, station, order).body;
+    bytes list = request(WLAN_CMD_SCAN, station, order).body;
     byte_reader in{list};
     std::size_t descriptors = in.le16();
     EXPECT_EQ(in.u8(), 1) << "networks";
@@ -300,7 +271,7 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     in.skip(8 + 2 + 2);  // time stamp, beacon interval, capabilities
     EXPECT_EQ(name_in(in.rest()), "cafe");
 
-    EXPECT_EQ(status_of(request(command_associate, station, association())), 0);
+    EXPECT_EQ(status_of(request(WLAN_CMD_ASSOCIATE, station, association())), 0);
 
     send_frame(ethernet(guest_mac, own_mac, 7));
     point.send(ethernet(own_mac, guest_mac, 8));
@@ -322,19 +293,18 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     asked.insert(asked.end(), {3, 0, 9, 0x02, 0x10, 0, 0, 0x30, 0x12});
     adhoc_mac other{air, guest_mac, {}};
     air.send(other, {asked, 6});
-    ASSERT_TRUE(wait_until([&] { return event(event_session_wanted).has_value(); }));
-    bytes wanted = event(event_session_wanted)->body;
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_ADDBA_REQUEST).has_value(); }));
+    bytes wanted = event(WLAN_EVENT_ADDBA_REQUEST)->body;
     constexpr std::size_t behind_peer = 1 + mac_size;
     ASSERT_THAT(wanted, SizeIs(behind_peer + 7));
     EXPECT_THAT(bytes(wanted.begin() + behind_peer, wanted.end()),
                 ElementsAre(9, 0x02, 0x10, 0, 0, 0x23, 0x01));
 
     // It rests only when the driver agrees, and wakes for frames.
-    constexpr std::uint8_t sleep_enable = 0xFF, sleep_confirm = 5, station_rests = 0x10;
-    request(command_sleep, station, bytes{sleep_enable, 0, station_rests, 0});
-    ASSERT_TRUE(wait_until([&] { return event(event_wants_rest).has_value(); }));
+    request(WLAN_CMD_PS_MODE, station, bytes{wlan_ps_enable, 0, SLEEP_BETWEEN_BEACONS, 0});
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_WANTS_TO_SLEEP).has_value(); }));
     EXPECT_FALSE(point.stations()[0].is_dozing);
-    request(command_sleep, station, bytes{sleep_confirm, 0, 1, 0});
+    request(WLAN_CMD_PS_MODE, station, bytes{wlan_ps_confirm, 0, 1, 0});
     run_for(5ms);
     EXPECT_TRUE(point.stations()[0].is_dozing);
     from_data_port.clear();
@@ -345,7 +315,7 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
 
     from_command_port.clear();
     point.throw_out(own_mac);
-    ASSERT_TRUE(wait_until([&] { return event(event_thrown_out).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_DEAUTHENTICATED).has_value(); }));
 }
 
 TEST_F(W5j2, takes_frames_after_its_address_has_changed)
@@ -357,15 +327,15 @@ TEST_F(W5j2, takes_frames_after_its_address_has_changed)
     bytes address = action_set;
     append(address, own_mac);
     for (int round = 0; round < 2; ++round) {
-        ASSERT_EQ(status_of(request(command_associate, station, association())), 0);
+        ASSERT_EQ(status_of(request(WLAN_CMD_ASSOCIATE, station, association())), 0);
         air.loss = 1;
         for (int i = 0; i < 40; ++i)  // more than the module keeps
             send_frame(ethernet(guest_mac, own_mac, 7));
         run_for(5ms);
-        EXPECT_EQ(request(command_address, station, address).result, 0);
+        EXPECT_EQ(request(WLAN_CMD_MAC_ADDRESS, station, address).result, 0);
         air.loss = 0;
     }
-    ASSERT_EQ(status_of(request(command_associate, station, association())), 0);
+    ASSERT_EQ(status_of(request(WLAN_CMD_ASSOCIATE, station, association())), 0);
     heard = 0;
     send_frame(ethernet(guest_mac, own_mac, 7));
     EXPECT_TRUE(wait_until([&] { return heard > 0; }));
@@ -385,7 +355,7 @@ TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
     start();
     bytes order = association();
     append_tlv(order, element_rsn, frame_view{write_security_element({})}.subspan(2));
-    ASSERT_EQ(status_of(request(command_associate, station, order)), 0);
+    ASSERT_EQ(status_of(request(WLAN_CMD_ASSOCIATE, station, order)), 0);
     frame data = ethernet(guest_mac, own_mac, 7), handshake = ethernet(point_mac, own_mac, 8);
     handshake[2 * mac_size] = type_eapol >> 8;
     handshake[2 * mac_size + 1] = type_eapol & 0xFF;
@@ -397,7 +367,7 @@ TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
     append(record, key);
     bytes setting = action_set;
     append_tlv(setting, tlv_key, record);
-    EXPECT_EQ(request(command_keys, station, setting).result, 0);
+    EXPECT_EQ(request(WLAN_CMD_KEY_MATERIAL, station, setting).result, 0);
     send_frame(handshake);
     send_frame(data);
     ASSERT_TRUE(wait_until([&] { return sent.size() == 2; }));
@@ -418,7 +388,7 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
     append(record, key);
     bytes setting = action_set;
     append_tlv(setting, tlv_key, record);
-    EXPECT_EQ(request(command_keys, station, setting).result, 0);
+    EXPECT_EQ(request(WLAN_CMD_KEY_MATERIAL, station, setting).result, 0);
     peer.keys().set_group(1, link_cipher{cipher_suite::wep40, key, 1});
     peer.keys().use_group(1);
 
@@ -429,22 +399,22 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
     append(order, bytes{element_channel, 1, 3, 0, 0, 0, 0});  // channel 3
     append(order, bytes{0, 0, 0x12, 0});                      // capabilities: ad hoc, protected
     order.resize(order.size() + 14);                          // rates
-    bytes answer = request(command_start_adhoc, station, order).body;
+    bytes answer = request(WLAN_CMD_ADHOC_START, station, order).body;
     constexpr std::size_t bssid_offset = 3;
     ASSERT_THAT(answer, SizeIs(12));
     EXPECT_EQ(answer[11], 0) << "the result";
     adhoc_settings network{.name = "table", .channel = 3, .is_protected = true};
     std::copy_n(answer.begin() + bssid_offset, mac_size, network.bssid.begin());
     peer.start(network);
-    ASSERT_TRUE(wait_until([&] { return event(event_company).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_ADHOC_PEER_SEEN).has_value(); }));
 
     send_frame(ethernet(guest_mac, own_mac, 7));
     peer.send(ethernet(own_mac, guest_mac, 8));
     ASSERT_TRUE(wait_until([&] { return !heard.empty() && !from_data_port.empty(); }));
     EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
     peer.stop();
-    ASSERT_TRUE(wait_until([&] { return event(event_alone).has_value(); }));
-    EXPECT_EQ(request(command_stop_adhoc, station, {}).result, 0);
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_ADHOC_PEERS_LOST).has_value(); }));
+    EXPECT_EQ(request(WLAN_CMD_ADHOC_STOP, station, {}).result, 0);
 }
 
 TEST_F(W5j2, runs_a_protected_network)
@@ -458,29 +428,29 @@ TEST_F(W5j2, runs_a_protected_network)
     append_tlv(settings, tlv_pairwise, bytes{wpa2, 0, ccmp, 0});
     append_tlv(settings, tlv_group, bytes{ccmp, 0});
     append_tlv(settings, tlv_passphrase, view_of("passphrase"));
-    EXPECT_EQ(request(command_configure_access_point, access_point, settings).result, 0);
-    EXPECT_EQ(request(command_start_access_point, access_point, {}).result, 0);
-    ASSERT_TRUE(wait_until([&] { return event(event_active).has_value(); }));
+    EXPECT_EQ(request(WLAN_CMD_UAP_SYS_CONFIGURE, access_point, settings).result, 0);
+    EXPECT_EQ(request(WLAN_CMD_UAP_BSS_START, access_point, {}).result, 0);
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_UAP_ACTIVE).has_value(); }));
 
     cable wire;
     wifi_guest guest{air, guest_mac, wire};
     std::optional<wifi_guest::outcome> outcome;
     guest.join("printer", "passphrase", [&](wifi_guest::outcome result) { outcome = result; });
-    ASSERT_TRUE(wait_until([&] { return event(event_station_came).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_STATION_JOINED).has_value(); }));
     run_for(5ms);
     EXPECT_EQ(outcome, wifi_guest::outcome::joined);
-    message came = *event(event_station_came);
+    message came = *event(WLAN_EVENT_STATION_JOINED);
     byte_reader in{frame_view{came.body}.subspan(2)};  // behind two zeros
     EXPECT_TRUE(std::ranges::equal(in.bytes(mac_size), guest_mac));
     EXPECT_EQ(in.le16(), tlv_request);
-    EXPECT_EQ(request(command_list_stations, access_point, {}).body[0], 1) << "stations";
+    EXPECT_EQ(request(WLAN_CMD_UAP_STA_LIST, access_point, {}).body[0], 1) << "stations";
 
     wire.transmit(ethernet(own_second_mac, guest_mac, 1));
     ASSERT_TRUE(wait_until([&] { return !from_data_port.empty(); }));
     EXPECT_EQ(from_data_port[0][0], 1) << "the interface's type";
     EXPECT_EQ(from_data_port[0][1], 1) << "its number, as in the commands";
     guest.leave();
-    ASSERT_TRUE(wait_until([&] { return event(event_station_left).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_STATION_LEFT).has_value(); }));
 }
 
 }  // namespace

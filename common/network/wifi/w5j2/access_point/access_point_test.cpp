@@ -151,7 +151,6 @@ TEST_F(AccessPoint, sends_voice_and_video_first)
 
 TEST_F(AccessPoint, takes_an_element_again_that_a_reset_has_removed)
 {
-    constexpr std::uint16_t in_beacons = 1 << (WIFI_BEACON >> 4);
     const std::uint8_t element[] = {WIFI_ELEMENT_VENDOR, 3, 1, 2, 3};
     auto has_element = [&] {
         dlan_request_rec list{WLAN_REQ_CUSTOM_IE, DLAN_GET};
@@ -159,11 +158,11 @@ TEST_F(AccessPoint, takes_an_element_again_that_a_reset_has_removed)
         EXPECT_EQ(wosl_request_ioctl(uap, list), DLAN_DONE);
         return !std::ranges::search(list.payload, element).empty();
     };
-    ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
+    ASSERT_EQ(wosl_req_mgmt_ie(uap, dlan_frame_bit(WIFI_BEACON), element), 0);
     EXPECT_TRUE(has_element());
     ASSERT_EQ(send_bss_ctl_ioctl(UAP_RESET), 0);
     EXPECT_FALSE(has_element());
-    ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
+    ASSERT_EQ(wosl_req_mgmt_ie(uap, dlan_frame_bit(WIFI_BEACON), element), 0);
     EXPECT_TRUE(has_element());
 }
 

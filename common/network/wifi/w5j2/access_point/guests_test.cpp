@@ -10,6 +10,7 @@
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/card/card.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 
 namespace {
@@ -160,14 +161,26 @@ TEST_F(W5j2Guests, exchange_three_megabytes_a_second)
 TEST_F(W5j2Guests, come_in_after_damaged_events_and_answers)
 {
     // Most of those in uap_events.cpp, and an unknown one.
-    constexpr std::uint16_t events[] = {0x0A, 0x0B, 0x2C, 0x2D, 0x2E, 0x33, 0x34,
-                                        0x37, 0x42, 0x43, 0x44, 0x55, 0x59, 0x60};
+    constexpr std::uint16_t events[] = {WLAN_EVENT_AWAKE,          WLAN_EVENT_WANTS_TO_SLEEP,
+                                        WLAN_EVENT_STATION_LEFT,   WLAN_EVENT_STATION_JOINED,
+                                        WLAN_EVENT_UAP_STARTED,    WLAN_EVENT_ADDBA_REQUEST,
+                                        WLAN_EVENT_DELBA,          WLAN_EVENT_BA_TIMEOUT,
+                                        WLAN_EVENT_TX_BUFFER_SIZE, WLAN_EVENT_UAP_IDLE,
+                                        WLAN_EVENT_UAP_ACTIVE,     WLAN_EVENT_STATION_DOZES,
+                                        WLAN_EVENT_FRAMES_TAKEN,   96};
     constexpr wlan_request questions[] = {WLAN_REQ_MAC_ADDRESS, WLAN_REQ_UAP_CONFIG,
                                           WLAN_REQ_STATISTICS,  WLAN_REQ_UAP_STATIONS,
                                           WLAN_REQ_CUSTOM_IE,   WLAN_REQ_UAP_BYTE_PAIR};
-    // Those that uap_events.cpp and uap_config.cpp read, and DLAN_CUSTOM_IE_TYPE.
-    constexpr std::uint16_t tlv_types[] = {0x0168, 0x002D, 0x00DD, 0x0194,
-                                           0x0138, 0x013B, 0x0101, 0x0169};
+    // Those that uap_events.cpp and uap_config.cpp read, such as filters (0x0138) and WEP keys
+    // (0x013B), and custom elements.
+    constexpr std::uint16_t tlv_types[] = {uap_tlv_association_frame,
+                                           WIFI_ELEMENT_HT_CAPABILITIES,
+                                           WIFI_ELEMENT_VENDOR,
+                                           uap_tlv_power_save,
+                                           0x0138,
+                                           0x013B,
+                                           WLAN_TLV_CHANNEL_BAND,
+                                           DLAN_CUSTOM_IE_TYPE};
     std::minstd_rand random{1};
     auto make_record = [&] {
         std::vector<std::uint8_t> record(random() % 8);

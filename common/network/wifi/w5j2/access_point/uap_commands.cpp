@@ -50,7 +50,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
     return !out.failed();
 }
 
-bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+bool answer_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
 {
     body.skip(2);
     byte_span tlvs = body.rest();
@@ -78,7 +78,8 @@ bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 // --- WLAN_CMD_MIB_VALUE: counters. Action (2), and for each: its id (2), length 4 (2), value (4).
 // They can't be set.
 
-// In the order in which WLAN_REQ_STATISTICS has them. Only the module knows what they count.
+// In the order in which WLAN_REQ_STATISTICS has them. dlan_uap_counter
+// (../ioctls/station_queries.h) has the three whose meaning is known.
 constexpr std::uint16_t counter_ids[] = {11, 12, 13, 14, 15, 31, 18, 19, 20, 21,
                                          22, 23, 24, 25, 26, 27, 28, 29, 30};
 
@@ -93,7 +94,7 @@ bool build_counters(dlan_priv_rec &, const dlan_command_order &order, byte_write
     return order.action == dlan_action_get;
 }
 
-bool read_counters(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+bool answer_counters(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     if (body.le16() != dlan_action_get || !request)
         return true;
@@ -182,7 +183,7 @@ bool build_deauthentication(dlan_priv_rec &, const dlan_command_order &order, by
 
 // Number of stations (2), and for each: a TLV's header (4), address (6), power save (1), signal
 // (1).
-bool read_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+bool answer_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     constexpr std::size_t most = std::size(wifi_uap_station_list{}.stations);
     constexpr std::size_t entry_size = sizeof(wifi_uap_station);
@@ -212,7 +213,7 @@ bool build_byte_pair(dlan_priv_rec &, const dlan_command_order &order, byte_writ
     return true;
 }
 
-bool read_byte_pair(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+bool answer_byte_pair(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     body.skip(2);
     std::uint8_t first = body.u8(), second = body.u8();
@@ -233,16 +234,16 @@ bool answer_reset(dlan_priv_rec &priv, byte_reader, dlan_request_rec *)
 }
 
 constexpr dlan_command_row own_commands[] = {
-    {WLAN_CMD_MIB_VALUE, build_counters, read_counters},
+    {WLAN_CMD_MIB_VALUE, build_counters, answer_counters},
     {WLAN_CMD_KEY_MATERIAL, build_key, nullptr},
     {WLAN_CMD_UAP_EMPTY_AE, nullptr, nullptr},
     {WLAN_CMD_UAP_SYS_RESET, nullptr, answer_reset},
-    {WLAN_CMD_UAP_SYS_CONFIGURE, build_configuration, read_configuration},
+    {WLAN_CMD_UAP_SYS_CONFIGURE, build_configuration, answer_configuration},
     {WLAN_CMD_UAP_BSS_START, nullptr, nullptr},
     {WLAN_CMD_UAP_BSS_STOP, nullptr, nullptr},
-    {WLAN_CMD_UAP_STA_LIST, nullptr, read_stations},
+    {WLAN_CMD_UAP_STA_LIST, nullptr, answer_stations},
     {WLAN_CMD_UAP_STA_DEAUTH, build_deauthentication, nullptr},
-    {WLAN_CMD_UAP_BYTE_PAIR, build_byte_pair, read_byte_pair},
+    {WLAN_CMD_UAP_BYTE_PAIR, build_byte_pair, answer_byte_pair},
 };
 
 // Commands of the station that this interface has, too: hardware, radio, rates, versions, sleep,

@@ -251,8 +251,8 @@ void parse_passphrase(byte_reader in, config_rec &config)
 // Whether a WEP key can have this length, as bytes or as hexadecimal digits.
 constexpr bool is_wep_length(std::uint32_t length)
 {
-    return length == DLAN_WEP_40 || length == 2 * DLAN_WEP_40 || length == DLAN_WEP_104 ||
-           length == 2 * DLAN_WEP_104;
+    return length == dlan_wep40_key_size || length == 2 * dlan_wep40_key_size ||
+           length == dlan_wep104_key_size || length == 2 * dlan_wep104_key_size;
 }
 
 template <unsigned slot>
@@ -366,14 +366,14 @@ constexpr config_tlv tlvs[] = {
     {0x0138, {}, write_filter, parse_filter},
     {0x012A, {}, write_channel, parse_channel},
     {WLAN_TLV_CHANNEL_BAND, {}, write_channel_list, parse_channel_list},
-    {0x011F, NUMBER(auth_mode, 1, is_auth_mode)},
-    {0x0140, NUMBER(protocol, 2, within<1, 0xFFFF>)},
+    {WLAN_TLV_AUTH_TYPE, NUMBER(auth_mode, 1, is_auth_mode)},
+    {WLAN_TLV_PROTOCOL, NUMBER(protocol, 2, within<1, 0xFFFF>)},
     {0x0141, {}, write_key_management, parse_key_management},
     {0x0191, {}, write_pairwise<UAP_WPA>, parse_pairwise},
     {0x0191, {}, write_pairwise<UAP_WPA2>},
     {0x0192, {}, write_group_cipher, parse_group_cipher},
     {0x0164, NUMBER(rsn_replay_protection, 1, within<0, 1>, only_with_wpa)},
-    {0x013C, {}, write_passphrase, parse_passphrase},
+    {WLAN_TLV_PASSPHRASE, {}, write_passphrase, parse_passphrase},
     {0x0147, NUMBER(group_rekey_seconds, 4, within<0, 86399>, only_with_wpa)},
     {0x013B, {}, write_wep_key<0>, parse_wep_key},
     {0x013B, {}, write_wep_key<1>},

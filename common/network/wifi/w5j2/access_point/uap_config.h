@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/base/bytes/byte_writer.h"
-#include "common/network/wifi/w5j2/commands/records.h"
+#include "common/network/wifi/w5j2/commands/commands.h"
 
 // The record's protocol, ciphers and key management are sets of these.
 enum uap_protocol : std::uint16_t {
@@ -22,8 +22,9 @@ constexpr std::uint32_t UAP_LAST_CHANNEL = 165, UAP_MOST_STATIONS = 10;
 // What bytes 0 and 4 of the record's mcs_set hold, for MCS 0 to 7 and for MCS 32.
 constexpr std::uint8_t UAP_MCS_0_TO_7 = 0xFF, UAP_MCS_32 = 0x01;
 
-// TLVs that others than uap_config.cpp read or write, too.
-constexpr std::uint16_t uap_tlv_mac_addr = 0x012B, uap_tlv_forwarding = 0x0136;
+// TLVs that others than uap_config.cpp read or write, too. The last two are only in events.
+constexpr std::uint16_t uap_tlv_mac_addr = 0x012B, uap_tlv_forwarding = 0x0136,
+                        uap_tlv_association_frame = 0x0168, uap_tlv_power_save = 0x0194;
 
 // In a field of 32 bits: it isn't set. Larger numbers count as unset, too.
 constexpr std::uint32_t uap_unset = 0x7FFFFFFF;
@@ -34,18 +35,3 @@ dlan_uap_bss_config_rec wosl_uap_cfg_init();
 void wlan_uap_write_config(byte_writer &out, const dlan_uap_bss_config_rec &config);
 // Fields without a TLV are 0.
 dlan_uap_bss_config_rec wlan_uap_parse_bss_config(byte_reader tlvs);
-
-constexpr std::size_t wlan_tlv_header_size = 4;  // type and length
-// Calls `visit(type, value)` for each TLV. Ends before one that runs past the end.
-template <typename Visit>
-void wlan_visit_tlvs(byte_span tlvs, Visit visit)
-{
-    byte_reader in{tlvs};
-    while (in.left() >= wlan_tlv_header_size) {
-        std::uint16_t type = in.le16();
-        byte_span value = in.bytes(in.le16());
-        if (in.failed())
-            return;
-        visit(type, value);
-    }
-}

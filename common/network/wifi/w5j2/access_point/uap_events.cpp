@@ -82,7 +82,6 @@ void on_idle(dlan_priv_rec &priv, byte_span event)
 // (2) and body.
 byte_span association_elements(byte_span event)
 {
-    constexpr std::uint16_t association_frame = 0x0168;
     constexpr std::uint16_t kind_bits = 0xFC;   // of the control word: a wifi_frame_kind
     constexpr std::size_t fixed_fields = 4;     // capability, listen interval
     constexpr std::size_t more_when_again = 6;  // the address of the last access point
@@ -91,7 +90,7 @@ byte_span association_elements(byte_span event)
     wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
         byte_reader frame{value};
         std::uint16_t kind = frame.le16() & kind_bits;
-        if (type != association_frame || !is_first ||
+        if (type != uap_tlv_association_frame || !is_first ||
             (kind != WIFI_ASSOC_REQUEST && kind != WIFI_REASSOC_REQUEST))
             return;
         is_first = false;
@@ -153,13 +152,12 @@ void on_station_left(dlan_priv_rec &priv, byte_span event)
 // TLVs with a station's address (6), and whether it dozes (1).
 void on_station_dozes(dlan_priv_rec &priv, byte_span event)
 {
-    constexpr std::uint16_t power_save = 0x0194;
     wlan_visit_tlvs(event, [&](std::uint16_t type, byte_span value) {
         byte_reader in{value};
         wifi_address address = wifi_read_address(in);
         std::uint8_t state = in.u8();
         peer_entry *peer = wlan_peer_find(priv, address);
-        if (type != power_save || in.failed() || !peer || peer->power_save == state)
+        if (type != uap_tlv_power_save || in.failed() || !peer || peer->power_save == state)
             return;
         peer->power_save = state;
         wlan_wmm_set_peer_paused(priv, address, state != 0);
@@ -187,17 +185,17 @@ constexpr struct uap_event {
 } events[] = {
     {WLAN_EVENT_AWAKE, on_awake},
     {WLAN_EVENT_WANTS_TO_SLEEP, as_for_station},
-    {44, on_station_left},
-    {45, on_station_joined},
-    {46, on_started},
+    {WLAN_EVENT_STATION_LEFT, on_station_left},
+    {WLAN_EVENT_STATION_JOINED, on_station_joined},
+    {WLAN_EVENT_UAP_STARTED, on_started},
     {WLAN_EVENT_ADDBA_REQUEST, as_for_station},
     {WLAN_EVENT_DELBA, as_for_station},
     {WLAN_EVENT_BA_TIMEOUT, as_for_station},
     {WLAN_EVENT_TX_BUFFER_SIZE, as_for_station},
-    {67, on_idle},
-    {68, on_active},
+    {WLAN_EVENT_UAP_IDLE, on_idle},
+    {WLAN_EVENT_UAP_ACTIVE, on_active},
     {WLAN_EVENT_HOST_SLEEP_CHANGED, as_for_station},
-    {85, on_station_dozes},
+    {WLAN_EVENT_STATION_DOZES, on_station_dozes},
     {WLAN_EVENT_FRAMES_TAKEN, as_for_station},
 };
 

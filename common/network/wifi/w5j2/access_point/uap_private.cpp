@@ -182,29 +182,23 @@ int rate(dlan_interface &iface, wireless_request &request)
 int host_sleep(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint32_t set = 1, all = 0x0E;
-    constexpr std::size_t apply_at = 4, words_at = 8;
     auto *words = caller_buffer<std::uint32_t>(request);
     bool is_set = words[0] & set;
-    dlan_request_rec current{WLAN_REQ_HOST_SLEEP, DLAN_GET};
-    current.set(apply_at, !is_set);
+    std::array<std::uint32_t, 3> settings{};
     if (!is_set || (words[0] & all) != all)
-        if (int result = ask(iface, current); result != 0)
+        if (int result = request_host_sleep(iface, DLAN_GET, false, settings); result != 0)
             return result;
     if (!is_set) {
         words[0] = all;
-        for (unsigned i = 0; i < 3; ++i)
-            words[1 + i] = current.get(words_at + 4 * i);
+        std::ranges::copy(settings, words + 1);
         return 0;
     }
-    for (bool apply : {false, true}) {  // first the core stores them, then it tells the module
-        dlan_request_rec sleep{WLAN_REQ_HOST_SLEEP, DLAN_SET};
-        sleep.set(apply_at, apply);
-        for (unsigned i = 0; i < 3; ++i)
-            sleep.set(words_at + 4 * i,
-                      words[0] & (2u << i) ? words[1 + i] : current.get(words_at + 4 * i));
-        if (int result = ask(iface, sleep); result != 0)
+    for (unsigned i = 0; i < settings.size(); ++i)
+        if (words[0] & (2u << i))
+            settings[i] = words[1 + i];
+    for (bool apply : {false, true})  // first the core stores them, then it tells the module
+        if (int result = request_host_sleep(iface, DLAN_SET, apply, settings); result != 0)
             return result;
-    }
     return 0;
 }
 

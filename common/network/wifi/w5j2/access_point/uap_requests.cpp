@@ -12,6 +12,7 @@ std::uint16_t action_of(const dlan_request_rec &request)
     return request.op == DLAN_SET ? dlan_action_set : dlan_action_get;
 }
 
+// The interface's address (6).
 int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
@@ -33,6 +34,7 @@ int reset(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
+// dlan_adapter_rec::fw_release (4) | the interface's address (6)
 int tell_firmware(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     request.set(4, dlan_adapter.fw_release);
@@ -40,6 +42,7 @@ int tell_firmware(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// A dlan_connection_info.
 int tell_state(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     dlan_connection_info info{};
@@ -51,6 +54,7 @@ int tell_state(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// Whether there is a WAPI element (4). To set 0 removes it.
 int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET) {
@@ -62,18 +66,18 @@ int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// Kind (4) | length (4) | the WAPI element, or none. Others are ignored.
+// See dlan_generic_ie. Takes the WAPI element, or none; others are ignored.
 int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint32_t for_association = 0;
+    using namespace dlan_generic_ie;
     constexpr std::size_t longest = 256;
-    std::size_t length = request.get(8);
-    if (request.op != DLAN_SET || request.get(4) != for_association ||
-        (length != 0 && request.get(12, 1) != WIFI_ELEMENT_WAPI))
+    std::size_t length = request.get(length_at);
+    if (request.op != DLAN_SET || request.get(kind_at) != for_association ||
+        (length != 0 && request.get(bytes_at, 1) != WIFI_ELEMENT_WAPI))
         return DLAN_DONE;
     if (length > longest)
         return request.fail(DLAN_BAD_ARGUMENT);
-    auto element = request.bytes(12, length);
+    auto element = request.bytes(bytes_at, length);
     priv.sec_wapi_elem.assign(element.begin(), element.end());
     priv.sec_wapi_on = !element.empty();
     return wlan_issue_command(priv,

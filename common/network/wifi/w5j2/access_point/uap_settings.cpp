@@ -39,7 +39,7 @@ dlan_uap_bss_config_rec uap_default_bss_config()
     config.ampdu_parameters = 3;  // aggregates of up to 64 KB
     config.mcs_set[0] = UAP_MCS_0_TO_7;
     config.mcs_set[4] = UAP_MCS_32;
-    config.mgmt_forwarding_mask = 1 << (WIFI_PROBE_REQUEST >> 4);
+    config.mgmt_forwarding_mask = dlan_frame_bit(WIFI_PROBE_REQUEST);
     for (std::uint8_t channel : usual_channels)
         config.channels[config.channel_count++].number = channel;
     std::ranges::copy(wmm_header, config.wmm_header);
@@ -54,7 +54,8 @@ dlan_uap_bss_config_rec uap_default_bss_config()
 
 void set_name(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
 {
-    constexpr std::size_t longest = 31;
+    // One byte less than there may be: guests know the network by the name that is cut there.
+    constexpr std::size_t longest = wifi_max_ssid - 1;
     std::string name = std::string{settings.ssid_prefix} + settings.ssid;
     name.resize(std::min(name.size(), longest));
     config.ssid.length = static_cast<std::uint32_t>(name.size());

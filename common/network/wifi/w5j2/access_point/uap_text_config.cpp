@@ -59,9 +59,9 @@ int set_security(config_rec &config, std::string_view value)
 
 int set_wep_key(config_rec &config, std::string_view value)
 {
-    if (value.size() != DLAN_WEP_104)
+    if (value.size() != dlan_wep104_key_size)
         return -EFAULT;
-    config.wep_keys[0] = {.is_default = 1, .length = DLAN_WEP_104};
+    config.wep_keys[0] = {.is_default = 1, .length = dlan_wep104_key_size};
     std::ranges::copy(value, config.wep_keys[0].bytes);
     return 0;
 }

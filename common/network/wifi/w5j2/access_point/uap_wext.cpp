@@ -204,7 +204,7 @@ int set_encode(dlan_interface &iface, wireless_request &request)
         config.wep_keys[i].index = i;
 
     if (!(given.flags & IW_ENCODE_NOKEY) && given.length != 0) {
-        if (given.length > DLAN_WEP_104)
+        if (given.length > dlan_wep104_key_size)
             return -E2BIG;
         auto default_key = find_default_key(*current);
         if (number == 0 && default_key == std::end(current->wep_keys))
@@ -213,7 +213,8 @@ int set_encode(dlan_interface &iface, wireless_request &request)
         auto &key = config.wep_keys[slot];
         config.protocol = UAP_WEP;
         key.is_default = 1;
-        key.length = given.length <= DLAN_WEP_40 ? DLAN_WEP_40 : DLAN_WEP_104;
+        key.length =
+            given.length <= dlan_wep40_key_size ? dlan_wep40_key_size : dlan_wep104_key_size;
         std::copy_n(static_cast<const std::uint8_t *>(given.pointer), given.length, key.bytes);
     } else if (given.flags & IW_ENCODE_DISABLED) {
         config.protocol = UAP_OPEN;
@@ -289,9 +290,9 @@ void fill_key_management(config_rec &config)
 int set_genie(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t longest = 256;
-    constexpr auto bit_of = [](wifi_frame_kind frame) { return 1 << (frame >> 4); };
-    constexpr std::uint16_t frames = bit_of(WIFI_ASSOC_RESPONSE) | bit_of(WIFI_REASSOC_RESPONSE) |
-                                     bit_of(WIFI_PROBE_RESPONSE) | bit_of(WIFI_BEACON);
+    constexpr std::uint16_t frames =
+        dlan_frame_bit(WIFI_ASSOC_RESPONSE) | dlan_frame_bit(WIFI_REASSOC_RESPONSE) |
+        dlan_frame_bit(WIFI_PROBE_RESPONSE) | dlan_frame_bit(WIFI_BEACON);
     byte_span elements{static_cast<const std::uint8_t *>(request.data.pointer),
                        request.data.length};
     config_rec config = wosl_uap_cfg_init();
@@ -398,6 +399,7 @@ int get_auth(dlan_interface &iface, wireless_request &request)
         answer = cipher(config->group_cipher);
         return 0;
     case IW_AUTH_KEY_MGMT:
+        // The caller's other bits stay.
         answer |= config->key_management & (IW_AUTH_KEY_MGMT_802_1X | IW_AUTH_KEY_MGMT_PSK);
         return 0;
     case IW_AUTH_80211_AUTH_ALG:

@@ -166,7 +166,7 @@ void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
     case DLAN_EVENT_CONNECTED:
         return connect(iface, data);
     case DLAN_EVENT_DEFERRED_WORK:
-        return wlan_wake_main_loop();
+        return dlan_wake_main_loop();
     case DLAN_EVENT_HOST_SLEEP_ON:
         forward_number(dlanevent_host_sleep_on);
         wosl_note_host_sleep(true);

@@ -117,13 +117,12 @@ int wosl_req_fw_info(dlan_interface &iface)
     return status;
 }
 
-int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12])
+int wosl_req_signal(dlan_interface &iface, dlan_signal &signal)
 {
-    constexpr std::size_t values_at = 6;
+    constexpr std::size_t signal_at = 6;
     dlan_request_rec request{WLAN_REQ_SIGNAL, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
-    for (std::size_t i = 0; i < std::size(values); ++i)
-        values[i] = static_cast<std::int16_t>(request.get(values_at + 2 * i, 2));
+    signal = request.read<dlan_signal>(signal_at);
     return status;
 }
 

@@ -38,8 +38,8 @@ bool wait(tx_event_flags &group, std::uint32_t ticks)
 
 void keep_signal(const dlan_request_rec &request)
 {
-    // Where the answer has the beacons' average strength and noise: see wosl_req_signal(). The
-    // lower byte of each is kept.
+    // Where the answer has the beacons' average strength and noise: see dlan_signal. The lower byte
+    // of each is kept.
     constexpr std::size_t level_at = 8, noise_at = 24;
     if (request.sub_id() != WLAN_REQ_SIGNAL)
         return;
@@ -90,7 +90,7 @@ void wosl_post_request(dlan_interface &iface, std::unique_ptr<dlan_request_rec> 
     dlan_request_rec *posted = request.release();
     if (dlan_submit_request(*posted) != DLAN_PENDING)
         delete posted;
-    wlan_wake_main_loop();
+    dlan_wake_main_loop();
 }
 
 void wosl_ioctl_complete(dlan_request_rec &request, int status)
@@ -160,10 +160,9 @@ namespace {
 // Any conditions but dlan_no_host_sleep stand for those that are configured.
 void send_host_sleep(dlan_interface &iface, std::uint32_t conditions)
 {
-    constexpr std::uint32_t at_once = 1;  // otherwise they are only stored
     auto request = std::make_unique<dlan_request_rec>(WLAN_REQ_HOST_SLEEP, DLAN_SET);
-    request->set(4, at_once);
-    request->set(8, conditions);
+    request->set(dlan_host_sleep::apply_at, 1);
+    request->set(dlan_host_sleep::conditions_at, conditions);
     wosl_post_request(iface, std::move(request));
 }
 

@@ -56,15 +56,8 @@ int wosl_req_mac_address(dlan_interface &iface);
 void wosl_req_multicast_list(dlan_interface &iface);
 // Sets iface.mac_addr to the module's address.
 int wosl_req_fw_info(dlan_interface &iface);
-// The order of the strengths that wosl_req_signal() gives.
-enum dlan_signal_strength : std::size_t {
-    DLAN_LAST_BEACON,
-    DLAN_AVERAGE_BEACON,
-    DLAN_LAST_DATA,
-    DLAN_AVERAGE_DATA,
-};
-// In dBm: the four strengths, how far each is above the noise, and the noise of each.
-int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12]);
+// Also sets iface.signal_level and iface.noise_level.
+int wosl_req_signal(dlan_interface &iface, dlan_signal &signal);
 // Adds an element of up to 256 bytes to the next association requests. An empty one removes all.
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element);
 // Sets the region of a country, such as "FR". An unknown one gets that of the US.

@@ -3,7 +3,15 @@
 // UAP_BYTE_PAIR, EMPTY_D5.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+
+// The first word of each transfer on the command port, once the module's firmware runs.
+constexpr std::uint32_t dlan_command_type = 0xF00DFACE;  // a command, or its answer
+constexpr std::uint32_t dlan_event_type = 0xBEEFFACE;
+// A command's header: see commands.h.
+constexpr std::size_t wlan_command_header = 8;
+constexpr std::uint16_t wlan_response_bit = 0x8000;  // in the code of an answer
 
 enum dlan_command_code : std::uint16_t {
     WLAN_CMD_HARDWARE_SPEC = 0x0003,
@@ -77,19 +85,71 @@ enum dlan_command_code : std::uint16_t {
     WLAN_CMD_MGMT_IE_LIST = 0x00F2,
     WLAN_CMD_BSS_MODE = 0x00F7,
     WLAN_CMD_UAP_BYTE_PAIR = 0x0103,
+    WLAN_CMD_ENERGY_DETECT = 0x0124,
+};
+// Commands of Wi-Fi Direct: see ../wifi_direct/host_command.h.
+enum wfd_command : std::uint16_t {
+    WFD_CMD_PARAMS_CONFIG = 0x00EA,
+    WFD_CMD_MODE_CONFIG = 0x00EB,
+    WFD_CMD_SERVICE_DISCOVERY = 0x00EC,
+    WFD_CMD_ACTION_FRAME = 0x00F4,
 };
 
-// The module's events that concern both interfaces. The others stand only in the table of their
-// interface: ../station/station_events.cpp and ../access_point/uap_events.cpp.
-enum wlan_common_event : std::uint16_t {
+// The module's events. Those without a name here stand only in the tables of
+// ../station/station_events.cpp.
+enum wlan_event : std::uint16_t {
+    WLAN_EVENT_BEACONS_LOST = 3,
+    WLAN_EVENT_ADHOC_PEER_SEEN = 4,
+    WLAN_EVENT_DEAUTHENTICATED = 8,
     WLAN_EVENT_AWAKE = 10,
     WLAN_EVENT_WANTS_TO_SLEEP = 11,
+    WLAN_EVENT_ADHOC_PEERS_LOST = 17,
+    WLAN_EVENT_STATION_LEFT = 44,  // the printer's own network, as the next two
+    WLAN_EVENT_STATION_JOINED = 45,
+    WLAN_EVENT_UAP_STARTED = 46,
     WLAN_EVENT_ADDBA_REQUEST = 51,  // block acknowledgement, as the next two
     WLAN_EVENT_DELBA = 52,
     WLAN_EVENT_BA_TIMEOUT = 55,
     WLAN_EVENT_TX_BUFFER_SIZE = 66,
+    WLAN_EVENT_UAP_IDLE = 67,
+    WLAN_EVENT_UAP_ACTIVE = 68,
     WLAN_EVENT_HOST_SLEEP_CHANGED = 71,
-    WLAN_EVENT_FRAMES_TAKEN = 89,  // frames received that the module has kept for itself
+    WLAN_EVENT_STATION_DOZES = 85,  // or no longer
+    WLAN_EVENT_FRAMES_TAKEN = 89,   // frames received that the module has kept for itself
+};
+
+// Types of TLVs that several sources write or read, in commands, answers and events.
+enum wlan_tlv : std::uint16_t {
+    WLAN_TLV_SSID = 0x0000,
+    WLAN_TLV_RATES = 0x0001,
+    WLAN_TLV_DS_PARAM = 0x0003,
+    WLAN_TLV_CF_PARAM = 0x0004,
+    WLAN_TLV_HT_OPERATION = 0x003D,  // the body of that element
+    // For each channel:
+    //
+    //     radio (1): bit 0 5 GHz, from bit 4 on a dlan_second_channel | channel (1)
+    //         | flags (1), least and greatest time in ms (2 each): 0 but for scans
+    WLAN_TLV_CHANNEL_BAND = 0x0101,
+    WLAN_TLV_EXTRA_IE = 0x010A,  // whole elements
+    WLAN_TLV_TSF = 0x0113,
+    WLAN_TLV_AUTH_TYPE = 0x011F,
+    WLAN_TLV_PASSPHRASE = 0x013C,
+    WLAN_TLV_PROTOCOL = 0x0140,
+    WLAN_TLV_DROP_RATES = 0x0151,
+    WLAN_TLV_RATE_BITMAPS = 0x0153,
+    WLAN_TLV_POWER_GROUPS = 0x0154,
+    WLAN_TLV_WAPI_IE = 0x015E,
+};
+
+// WLAN_CMD_PS_MODE: its actions, beside dlan_action_get, and the kinds of sleep that they switch.
+constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;
+constexpr std::uint16_t wlan_ps_confirm = 5;  // the module, which has asked, may sleep now
+enum wlan_sleep_kind : std::uint32_t {
+    SLEEP_BETWEEN_BEACONS = 0x10,
+    // Modes 1 and 2 of WLAN_REQ_UAP_PS_MODE. Only the module knows how they differ.
+    SLEEP_AS_ACCESS_POINT_1 = 0x200,
+    SLEEP_AS_ACCESS_POINT_2 = 0x100,
+    SLEEP_AS_ACCESS_POINT = SLEEP_AS_ACCESS_POINT_1 | SLEEP_AS_ACCESS_POINT_2,
 };
 
 // In WLAN_CMD_KEY_MATERIAL a key is a TLV: kind (2), usage (2), length (2), and the key. The usage

@@ -121,9 +121,9 @@ std::uint32_t read_answer(command &answered, byte_span answer)
         copy_raw_answer(answer, answered.request);
     if (result != 0) {
         handle_refusal(answered, in);
-        if (answered.priv->is_station())
-            return DLAN_REFUSED_BY_CHIP;
-        return result;
+        // Some callers of the printer's own network are told the module's number: report_failure()
+        // (../access_point/uap_private.cpp).
+        return answered.priv->is_station() ? std::uint32_t{DLAN_REFUSED_BY_CHIP} : result;
     }
     // The state of host sleep follows the module, whoever has changed it.
     const dlan_command_row *row = wlan_find_command(*answered.priv, answered.code);

@@ -131,6 +131,20 @@ inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span valu
     out.le16(static_cast<std::uint16_t>(value.size()));
     out.bytes(value);
 }
+constexpr std::size_t wlan_tlv_header_size = 4;  // type and length
+// Calls `visit(type, value)` for each TLV. Ends before one that runs past the end.
+template <typename Visit>
+void wlan_visit_tlvs(byte_span tlvs, Visit visit)
+{
+    byte_reader in{tlvs};
+    while (in.left() >= wlan_tlv_header_size) {
+        std::uint16_t type = in.le16();
+        byte_span value = in.bytes(in.le16());
+        if (in.failed())
+            return;
+        visit(type, value);
+    }
+}
 
 // How a command is built, and what its answer does. Each folder has a table of its own commands.
 struct dlan_command_row {

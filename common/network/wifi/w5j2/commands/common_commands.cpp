@@ -53,7 +53,7 @@ bool build_signal(dlan_priv_rec &priv, const dlan_command_order &order, byte_wri
 {
     constexpr std::uint16_t beacons_to_average = 8, frames_to_average = 8;
     constexpr std::size_t values_size = 26;  // the module fills them in
-    std::ranges::fill(priv.signal, 0);
+    priv.signal = {};
     body.le16(order.action);
     body.le16(beacons_to_average);
     body.le16(frames_to_average);
@@ -61,13 +61,19 @@ bool build_signal(dlan_priv_rec &priv, const dlan_command_order &order, byte_wri
     return true;
 }
 
-// The request gets strengths, distances from the noise, and the noise: see wosl_req_signal()
-// (../card/requests.h).
+// The request gets a dlan_signal.
 bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
 {
     body.skip(6);
-    for (std::int16_t &value : priv.signal)
-        value = static_cast<std::int16_t>(body.le16());
+    auto level = [&] { return static_cast<std::int16_t>(body.le16()); };
+    priv.signal = {.data = level(),
+                   .data_noise = level(),
+                   .average_data = level(),
+                   .average_data_noise = level(),
+                   .beacon = level(),
+                   .beacon_noise = level(),
+                   .average_beacon = level(),
+                   .average_beacon_noise = level()};
     if (body.failed())
         return false;
     constexpr std::uint32_t has_all_values = 0x0FFF;  // a bit for each

@@ -109,10 +109,18 @@ enum dlan_ibss_state : std::uint8_t {
     IBSS_MERGED,  // with another one, whose BSSID it has now
 };
 
+// Strength and noise in dBm, in the order in which the module tells them.
+struct dlan_signal_levels {
+    std::int16_t data = 0, data_noise = 0;  // of the last frame
+    std::int16_t average_data = 0, average_data_noise = 0;
+    std::int16_t beacon = 0, beacon_noise = 0;  // of the last one
+    std::int16_t average_beacon = 0, average_beacon_noise = 0;
+};
+
 struct dlan_priv_rec {
     std::uint8_t if_index = 0;  // in dlan_adapter.ifaces: 0 station, 1 the printer's own network
-    // As the module knows it: 0 station, 1 access point; and its number among those of its type.
-    std::uint8_t if_type = 0;
+    // As the module knows it: its type, and its number among those of its type.
+    dlan_role if_type = DLAN_STATION;
     std::uint8_t if_number = 0;
     dlan_role if_role = DLAN_STATION;
     wifi_address mac_addr = wifi_broadcast;  // broadcast: not known yet
@@ -130,9 +138,7 @@ struct dlan_priv_rec {
     std::uint8_t tx_rate = 0, rx_rate = 0;  // as wlan_rate_from_index() takes them
     std::uint8_t rx_rate_flags = 0;         // a set of wlan_rate_flag
 
-    // In dBm, strength and noise in turn: of the last data frame, of data on average, of the last
-    // beacon, and of beacons on average.
-    std::int16_t signal[8]{};
+    dlan_signal_levels signal;
     std::uint16_t max_amsdu = 0;  // in bytes, of the access point; 0: it takes none
 
     // --- the network that the station is in
@@ -175,7 +181,9 @@ struct dlan_priv_rec {
 
     // With port control, only the handshake passes until the port is open.
     bool eapol_port_ctrl = false, eapol_port_open = false;
-    bool scan_held = false;  // no scans during the handshake
+    // A handshake for keys is under way. Until its end there are no scans and no aggregation, and
+    // the Wi-Fi layer isn't told of the link.
+    bool scan_held = false;
 
     // --- the printer's own network
 
@@ -233,8 +241,8 @@ struct dlan_adapter_rec {
     std::uint16_t antenna_count = 0;
     std::uint16_t max_custom_ie_index = 16;  // how many custom elements the module keeps
     bool radio_on = true;
-    // Of wifi_region_codes: for all bands, for 2.4 and for 5 GHz. The first is 0 when the others
-    // differ.
+    // The regions, each one of wifi_region_codes: for all bands, for 2.4 and for 5 GHz. The first
+    // is 0 when the others differ.
     std::uint16_t region_id = wifi_region_us;
     std::uint8_t region_id_bg = wifi_region_us, region_id_a = wifi_region_us;
     // Sets of wlan_band.
@@ -245,7 +253,7 @@ struct dlan_adapter_rec {
     std::uint32_t ht_cap_chip = 0, ht_cap_user_bg = 0, ht_cap_user_a = 0;
     std::uint8_t ht_mcs_chip = 0, ht_rx_mcs_bytes = 0;  // bits 0 to 3: how many streams it receives
     bool ibss_11n_on = false;
-    std::uint8_t ibss_sec_chan = 0;  // second channel: 0 none, 1 above the first, 3 below it
+    dlan_second_channel ibss_sec_chan = DLAN_NO_SECOND_CHANNEL;
 
     // The longest transfer with a frame, in bytes: as asked for, at present, and at most.
     std::uint16_t txbuf_cfg_size = 2048, txbuf_cur_size = 2048, txbuf_max_size = 2048;

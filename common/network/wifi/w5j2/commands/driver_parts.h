@@ -71,20 +71,3 @@ std::span<const dlan_command_row> wlan_startup_commands();
 std::span<const dlan_command_row> wlan_security_commands();
 // A command that only carries values, or null.
 const dlan_command_row *wlan_find_value_command(std::uint16_t code);
-
-constexpr std::uint16_t wlan_response_bit = 0x8000;
-constexpr std::size_t wlan_command_header = 8;
-// The first word of each transfer on the command port, once the module's firmware runs.
-constexpr std::uint32_t dlan_command_type = 0xF00DFACE;  // a command, or its answer
-constexpr std::uint32_t dlan_event_type = 0xBEEFFACE;
-
-// WLAN_CMD_PS_MODE: its actions, beside dlan_action_get, and the kinds of sleep that they switch.
-constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;
-constexpr std::uint16_t wlan_ps_confirm = 5;  // the module, which has asked, may sleep now
-enum wlan_sleep_kind : std::uint32_t {
-    SLEEP_BETWEEN_BEACONS = 0x10,
-    // Modes 1 and 2 of WLAN_REQ_UAP_PS_MODE. Only the module knows how they differ.
-    SLEEP_AS_ACCESS_POINT_1 = 0x200,
-    SLEEP_AS_ACCESS_POINT_2 = 0x100,
-    SLEEP_AS_ACCESS_POINT = SLEEP_AS_ACCESS_POINT_1 | SLEEP_AS_ACCESS_POINT_2,
-};

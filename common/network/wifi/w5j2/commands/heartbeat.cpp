@@ -4,7 +4,6 @@
 namespace {
 
 constexpr std::uint32_t period_unit_ms = 100;
-constexpr std::uint16_t no_change = 0xFFFF;
 
 struct {
     std::uint32_t period_ms = 0;
@@ -32,12 +31,11 @@ void wlan_note_write()
     ++heartbeat.writes;
 }
 
-// In the request, from byte 4 on: period (2), in 100 ms | 1 ends it (2) | settings that only the
-// module reads
 void wlan_set_heartbeat(const dlan_request_rec &request)
 {
-    std::uint32_t period = request.get(6, 2) == 1 ? 0 : request.get(4, 2);
-    if (period == no_change)
+    using namespace dlan_idle_timers;
+    std::uint32_t period = request.get(end_at, 2) == 1 ? 0 : request.get(period_at, 2);
+    if (period == keep_period)
         return;
     heartbeat.period_ms = period * period_unit_ms;
     heartbeat.writes = 0;

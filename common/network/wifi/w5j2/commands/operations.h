@@ -24,7 +24,7 @@ int wlan_region_apply();
 
 // The module watches over the network while the printer sleeps, or no longer.
 void wlan_host_sleep_activated(dlan_priv_rec &priv, bool activated);
-// For each transfer that arrives meanwhile.
+// A transfer has arrived meanwhile. Notes that the module is awake, if host_sleep_gap is 0xFF.
 void wlan_host_sleep_wake_check();
 // The module is awake.
 void wlan_reset_power_state();

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/frames/headers.h"
 
 struct dlan_ssid {
@@ -102,7 +103,7 @@ enum dlan_encrypt_mode : std::uint32_t {
     DLAN_ENCRYPT_WEP_104,
 };
 
-constexpr std::uint32_t DLAN_WEP_40 = 5, DLAN_WEP_104 = 13;  // lengths of WEP keys
+constexpr std::uint32_t dlan_wep40_key_size = 5, dlan_wep104_key_size = 13;
 // In the index of a dlan_key: a bit of pairwise keys, and what stands for the WEP key in use.
 constexpr std::uint32_t dlan_pairwise_key = 0x40000000;
 constexpr std::uint32_t dlan_current_wep_key = 255;
@@ -134,6 +135,7 @@ enum dlan_credential_kind : std::uint16_t {
 namespace dlan_credential {
 constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46;
 constexpr std::size_t passphrase_length_at = 48, passphrase_at = 52, pmk_at = 48;
+constexpr std::size_t ssid_size = 32, bssid_size = 6, passphrase_size = 64, pmk_size = 32;
 }  // namespace dlan_credential
 
 // --- an element for association requests, or TLVs that the module gets with the settings of host
@@ -224,13 +226,20 @@ static_assert(sizeof(dlan_uap_bss_config_rec) == 816);
 
 // --- elements that the module adds to frames
 
+// For masks that have a bit for each subtype of management frames.
+constexpr std::uint16_t dlan_frame_bit(wifi_frame_kind kind)
+{
+    return static_cast<std::uint16_t>(1 << (kind >> 4));
+}
+constexpr std::uint16_t dlan_all_frames = 0xFFFF;
+
 constexpr std::uint16_t CUSTOM_IE_AUTO_INDEX = 0xFFFF;
 constexpr std::size_t DLAN_CUSTOM_IE_HDR_SIZE = 6;
 constexpr std::uint16_t DLAN_CUSTOM_IE_TYPE = 0x0169;
 
 struct custom_ie_entry {
     std::uint16_t index;       // of the module's slot; CUSTOM_IE_AUTO_INDEX: one that has room
-    std::uint16_t frame_mask;  // a bit for each subtype of management frames; 0: removes it
+    std::uint16_t frame_mask;  // bits of dlan_frame_bit(); 0: removes it
     std::uint16_t ie_length;
     std::uint8_t ie_bytes[256];
 };
@@ -243,6 +252,56 @@ struct custom_ie_list {
     custom_ie_entry entries[4];
 };
 static_assert(sizeof(custom_ie_list) == 1052);
+
+// Writes an entry of that form. `elements` may be empty.
+inline void dlan_append_custom_ie(byte_writer &out, std::uint16_t index, std::uint16_t frame_mask,
+                                  byte_span elements)
+{
+    out.le16(index);
+    out.le16(frame_mask);
+    out.le16(static_cast<std::uint16_t>(elements.size()));
+    out.bytes(elements);
+}
+
+// --- signals: what the module has measured, in dBm. WLAN_REQ_SIGNAL has a bit for each value that
+// there is (2), and a dlan_signal.
+
+// The places in each part of a dlan_signal.
+enum dlan_signal_source : std::size_t {
+    DLAN_LAST_BEACON,
+    DLAN_AVERAGE_BEACON,
+    DLAN_LAST_DATA,
+    DLAN_AVERAGE_DATA,
+};
+struct dlan_signal {
+    std::int16_t strength[4], above_noise[4], noise[4];
+};
+static_assert(sizeof(dlan_signal) == 24);
+
+// --- the second channel of an ad hoc network, as WLAN_REQ_BANDS and the module number it
+
+enum dlan_second_channel : std::uint8_t {
+    DLAN_NO_SECOND_CHANNEL = 0,
+    DLAN_SECOND_CHANNEL_ABOVE = 1,
+    DLAN_SECOND_CHANNEL_BELOW = 3,
+};
+
+// --- places in WLAN_REQ_HOST_SLEEP: whether the module is told (1), or the values only stored (0);
+// what wakes the printer; the pin, and the delay
+
+namespace dlan_host_sleep {
+constexpr std::size_t apply_at = 4, conditions_at = 8, gpio_at = 12, gap_at = 16;
+}  // namespace dlan_host_sleep
+
+// --- places in WLAN_REQ_IDLE_TIMERS (2 bytes each): the period of the printer's signs of life, in
+// units of 100 ms, and 1 to end them; a period and a value that only the module reads, and 1 to end
+// that period
+
+namespace dlan_idle_timers {
+constexpr std::size_t period_at = 4, end_at = 6;
+constexpr std::size_t module_period_at = 8, module_value_at = 10, module_end_at = 12;
+constexpr std::uint16_t keep_period = 0xFFFF;
+}  // namespace dlan_idle_timers
 
 // --- places in WLAN_REQ_RATE_CONFIG: whether the rate is automatic, whether it is given by its
 // number (0) or in 500 kbit/s (1), and the rate

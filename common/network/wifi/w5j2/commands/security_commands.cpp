@@ -9,8 +9,7 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_ssid = 0x0000, tlv_bssid = 0x0123, tlv_passphrase = 0x013C,
-                        tlv_pmk = 0x0144;
+constexpr std::uint16_t tlv_bssid = 0x0123, tlv_pmk = 0x0144;
 
 // --- keys
 
@@ -32,7 +31,7 @@ bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
         const dlan_wep_key &key = priv.sec_wep_slots[slot];
         if (key.length == 0)
             continue;
-        if (key.length != DLAN_WEP_40 && key.length != DLAN_WEP_104)
+        if (key.length != dlan_wep40_key_size && key.length != dlan_wep104_key_size)
             return false;
         body.le16(wlan_key_tlv);
         body.le16(static_cast<std::uint16_t>(key_header_size + 2 + key.length));
@@ -63,7 +62,7 @@ void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enab
 
 // Action (2), TLVs. The order's data is a dlan_key, or nothing for the WEP keys of the interface.
 // With a sub_id of 1 the key is in use at once. A TKIP key always is.
-bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
+bool build_keys(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);
     if (order.action == dlan_action_get)
@@ -92,7 +91,7 @@ bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order,
 }
 
 // Once the module has the group key, data may pass.
-bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+bool answer_keys(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint16_t action = body.le16();
     body.skip(6);  // up to the usage of the first key
@@ -104,15 +103,14 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 // --- credentials of the module's own supplicant
 
 using namespace dlan_credential;
-constexpr std::size_t pmk_size = 32, longest_passphrase = 64;
 
 // Action (2), 0 (2), TLVs. The order's data is the request's payload from `ssid_length_at` on:
 // records.h has its places.
-bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+bool build_credentials(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
     std::size_t ssid_length = in.le32();
-    byte_span ssid = in.bytes(wifi_max_ssid);
+    byte_span ssid = in.bytes(ssid_size);
     ssid = ssid.first(std::min(ssid_length, ssid.size()));
     byte_span bssid = in.bytes(sizeof(wifi_address));
     std::uint16_t kind = in.le16();
@@ -120,12 +118,12 @@ bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
     body.le16(order.action);
     body.le16(0);
     if (!ssid.empty())
-        wlan_append_tlv(body, tlv_ssid, ssid);
+        wlan_append_tlv(body, WLAN_TLV_SSID, ssid);
     if (has_bssid)
         wlan_append_tlv(body, tlv_bssid, bssid);
     if (kind == DLAN_CREDENTIAL_PASSPHRASE)
-        wlan_append_tlv(body, tlv_passphrase,
-                        in.bytes(std::min<std::size_t>(in.le32(), longest_passphrase)));
+        wlan_append_tlv(body, WLAN_TLV_PASSPHRASE,
+                        in.bytes(std::min<std::size_t>(in.le32(), passphrase_size)));
     else if (kind == DLAN_CREDENTIAL_PMK)
         wlan_append_tlv(body, tlv_pmk, in.bytes(pmk_size));
     else if (order.action == dlan_action_set && (!ssid.empty() || has_bssid))
@@ -142,21 +140,21 @@ void reply_credentials(byte_reader tlvs, dlan_request_rec &request)
             std::span<std::uint8_t> room = request.bytes(at, std::min(value.size(), most));
             std::copy_n(value.begin(), room.size(), room.begin());
         };
-        if (type == tlv_ssid) {
+        if (type == WLAN_TLV_SSID) {
             request.set(ssid_length_at,
-                        static_cast<std::uint32_t>(std::min(value.size(), wifi_max_ssid)));
-            put(ssid_at, wifi_max_ssid);
+                        static_cast<std::uint32_t>(std::min(value.size(), ssid_size)));
+            put(ssid_at, ssid_size);
         } else if (type == tlv_bssid) {
             put(bssid_at, sizeof(wifi_address));
-        } else if (type == tlv_passphrase) {
+        } else if (type == WLAN_TLV_PASSPHRASE) {
             request.set(kind_at, DLAN_CREDENTIAL_PASSPHRASE, 2);
             request.set(passphrase_length_at, static_cast<std::uint32_t>(value.size()));
-            put(passphrase_at, longest_passphrase);
+            put(passphrase_at, passphrase_size);
         } else if (type == tlv_pmk) {
             request.set(kind_at, DLAN_CREDENTIAL_PMK, 2);
             put(pmk_at, pmk_size);
         } else {
-            return;
+            return;  // another type ends the list
         }
     }
 }
@@ -172,28 +170,27 @@ bool wlan_resp_pmk(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
     return true;
 }
 
-bool wlan_cmd_supplicant_profile(dlan_priv_rec &, const dlan_command_order &order,
-                                 byte_writer &body)
+bool build_supplicant_profile(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);
     body.le16(0);
     return true;
 }
 
-// The request gets the protocols at 4, and two sets of ciphers at 8 and 12, as the module numbers
-// them.
-bool wlan_ret_supplicant_profile(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+// Protocols and ciphers are sets, as the module numbers them.
+bool answer_supplicant_profile(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
-    constexpr std::uint16_t protocols = 0x0140, ciphers = 0x0142;
+    constexpr std::uint16_t tlv_ciphers = 0x0142;
+    constexpr std::size_t protocols_at = 4, first_ciphers_at = 8, second_ciphers_at = 12;
     body.skip(4);
-    while (request && body.left() >= 4) {
+    while (request && body.left() >= wlan_tlv_header_size) {
         std::uint16_t type = body.le16();
         byte_reader value = body.nested(body.le16());
-        if (type == protocols) {
-            request->set(4, value.le16());
-        } else if (type == ciphers) {
-            request->set(8, value.u8());
-            request->set(12, value.u8());
+        if (type == WLAN_TLV_PROTOCOL) {
+            request->set(protocols_at, value.le16());
+        } else if (type == tlv_ciphers) {
+            request->set(first_ciphers_at, value.u8());
+            request->set(second_ciphers_at, value.u8());
         }
     }
     return true;
@@ -209,13 +206,13 @@ struct {
 } measurement;
 
 // A dlan_measurement, whole.
-bool wlan_build_report_request(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+bool build_report_request(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.bytes(order.data);
     return order.data.size() == sizeof(dlan_measurement);
 }
 
-bool wlan_build_report_query(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
+bool build_report_query(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
 {
     body.bytes(priv.mac_addr);
     body.fill(report_size - priv.mac_addr.size());
@@ -223,7 +220,7 @@ bool wlan_build_report_query(dlan_priv_rec &priv, const dlan_command_order &, by
 }
 
 // Keeps the report, if it is the one that was asked for last.
-bool wlan_handle_report(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+bool answer_report(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     byte_span report = body.bytes(report_size);
     if (body.failed() || measurement.pending_token == 0 ||
@@ -236,11 +233,11 @@ bool wlan_handle_report(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 }
 
 constexpr dlan_command_row rows[] = {
-    {WLAN_CMD_KEY_MATERIAL, wlan_cmd_key_material, wlan_ret_key_material},
-    {WLAN_CMD_PMK_CONFIG, wlan_cmd_pmk, wlan_resp_pmk},
-    {WLAN_CMD_SUPPLICANT_PROFILE, wlan_cmd_supplicant_profile, wlan_ret_supplicant_profile},
-    {WLAN_CMD_REPORT_REQUEST, wlan_build_report_request, nullptr},
-    {WLAN_CMD_REPORT_QUERY, wlan_build_report_query, wlan_handle_report},
+    {WLAN_CMD_KEY_MATERIAL, build_keys, answer_keys},
+    {WLAN_CMD_PMK_CONFIG, build_credentials, wlan_resp_pmk},
+    {WLAN_CMD_SUPPLICANT_PROFILE, build_supplicant_profile, answer_supplicant_profile},
+    {WLAN_CMD_REPORT_REQUEST, build_report_request, nullptr},
+    {WLAN_CMD_REPORT_QUERY, build_report_query, answer_report},
 };
 
 }  // namespace

@@ -220,8 +220,8 @@ void dlan_attach_adapter()
     dlan_adapter.hw_status = DLAN_INITIALISING;
     for (std::uint8_t index = 0; index < dlan_interfaces; ++index) {
         dlan_priv_rec &priv = dlan_adapter.ifaces[index];
-        priv.if_index = priv.if_type = index;
-        priv.if_role = static_cast<dlan_role>(index);
+        priv.if_index = index;
+        priv.if_type = priv.if_role = static_cast<dlan_role>(index);
     }
     wlan_station_reset();
     wlan_data_reset();

@@ -89,7 +89,7 @@ void dlan_timer::stop()
     expired_ = nullptr;
 }
 
-void wlan_wake_main_loop()
+void dlan_wake_main_loop()
 {
     dlan_timer_thread::wake();
 }

@@ -26,4 +26,4 @@ private:
 };
 
 // Has the main loop run soon, in the timers' thread.
-void wlan_wake_main_loop();
+void dlan_wake_main_loop();

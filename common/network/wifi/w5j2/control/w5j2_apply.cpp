@@ -26,15 +26,11 @@ std::array<custom_ie_slot_t, wifi_custom_ies> custom_ies;
 // Sends a custom_ie_list with one entry.
 int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)
 {
-    auto length = static_cast<std::uint16_t>(slot.bytes.size());
     std::vector<std::uint8_t> buffer(sizeof(custom_ie_list));
     byte_writer out{buffer};
     out.le16(DLAN_CUSTOM_IE_TYPE);
-    out.le16(static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + length));
-    out.le16(index);
-    out.le16(slot.mask);
-    out.le16(length);
-    out.bytes(slot.bytes);
+    out.le16(static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + slot.bytes.size()));
+    dlan_append_custom_ie(out, index, slot.mask, slot.bytes);
     return w5j2_command("uap0", custom_ie_command, 0, buffer.data(), 0) < 0 ? -1 : 0;
 }
 
@@ -88,7 +84,7 @@ void wConfigApplyStaSettings()
         if (!has_to_wait_for_wps())  // it may have begun during the search
             join(wifi_intf_get_info(WIFI_INTF_STA));
     } else if (wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID) == info.ssid) {
-        // Otherwise another one has been set meanwhile, which will be searched for in a moment.
+        // The name is still the one that was searched for. A new one is searched for in a moment.
         WIFI_LOG(LOG_INFO, "WLAN: wConfigApplyStaSettings target SSID is not found.\n");
         wifi_sta_set(WLAN_SSID_NO_FOUND);
         wifi_config_retry_station();

@@ -107,8 +107,8 @@ void wConfigInit()
     WIFI_LOG(LOG_INFO, "WLAN: ==> wConfigInit\n");
     wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);
     WlanEnableEdMAC(info.ed_mac_lower, info.ed_mac_upper);
-    constexpr int is_fixed = 1, is_off = 0;
-    WlanSetTxPower(tx_power_dbm, is_fixed, is_off);
+    constexpr int fixed = 1, radio_stays_on = 0;
+    WlanSetTxPower(tx_power_dbm, fixed, radio_stays_on);
     WIFI_LOG(LOG_INFO, "Set the REGION CODE 0x%X\n", wifi_intf_get_var_locale());
     WlanSetRegion(wifi_region_japan);
     WlanSetWwsConfig(wifi_intf_get_var_wws());

@@ -21,9 +21,8 @@ constexpr std::uint16_t auto_auth = 0x1000;
 int set_encoding(std::uint16_t flags, std::string key = {})
 {
     wireless_request request;
-    str_copy(request.name, sizeof request.name, "dlan0");
     request.data = {key.data(), static_cast<std::uint16_t>(key.size()), flags};
-    return w5j2_current_driver().request(SIOCSIWENCODE, request) == 0 ? 0 : -1;
+    return w5j2_send_request(SIOCSIWENCODE, request);
 }
 
 // Hands the network to the supplicant; null stops it.

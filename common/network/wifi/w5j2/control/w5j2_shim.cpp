@@ -10,6 +10,7 @@
 #include "common/devices/config/wifi_config.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/ioctls/private_commands.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/wifi_log.h"
@@ -18,8 +19,7 @@ namespace {
 
 constexpr char station[] = "dlan0";
 
-constexpr std::uint16_t energy_detect = 0x0124;  // a command of the module's own
-constexpr std::uint16_t sequence_number = 3;     // until the driver writes its own
+constexpr std::uint16_t sequence_number = 3;  // until the driver writes its own
 
 constexpr unsigned failures_before_move = 5;
 
@@ -29,12 +29,6 @@ struct {
     unsigned failures = 0;
     std::uint8_t target_channel = 0, moved_for_channel = 0;
 } shim;
-
-int standard(std::uint32_t number, wireless_request &request)
-{
-    str_copy(request.name, sizeof request.name, station);
-    return w5j2_current_driver().request(number, request) == 0 ? 0 : -1;
-}
 
 // While the printer's own network runs, the station can't reach networks on other channels. So
 // after some failures, the printer's network moves to that channel, once for each.
@@ -84,6 +78,12 @@ int follow_station(int result)
 
 }  // namespace
 
+int w5j2_send_request(std::uint32_t number, wireless_request &request)
+{
+    str_copy(request.name, sizeof request.name, station);
+    return w5j2_current_driver().request(number, request) == 0 ? 0 : -1;
+}
+
 int w5j2_command(const char *iface, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length)
 {
@@ -122,7 +122,7 @@ int WlanSetMode(wifi_comm_mode_t mode)
         WIFI_LOG(LOG_WARNING, "WlanSetMode: set mode Ad-Hoc Stop failed\n");
     wireless_request request;
     request.mode = mode;
-    if (standard(SIOCSIWMODE, request) != 0) {
+    if (w5j2_send_request(SIOCSIWMODE, request) != 0) {
         WIFI_LOG(LOG_ERR, "WlanSetMode: ERROR: set mode failed.\n");
         return -1;
     }
@@ -135,13 +135,12 @@ int WlanSetEssid(const char *ssid, bool skip)
     WIFI_LOG(LOG_INFO, "WlanSetEssid = %s skip %d\n", ssid, skip);
     if (!skip && shim.mode == WIFI_AD_HOC)
         WlanSetReassocCtrl(false);
-    constexpr std::uint16_t with_scan = 1;
     char name[wifi_ssid_field] = {};
     str_copy(name, sizeof name, ssid);
     wireless_request request;
     request.data = {name, static_cast<std::uint16_t>(std::strlen(name)),
-                    skip ? wext_join_without_scan : with_scan};
-    int result = standard(SIOCSIWESSID, request);
+                    skip ? wext_join_without_scan : wext_join_this};
+    int result = w5j2_send_request(SIOCSIWESSID, request);
     if (result != 0)
         WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR failed to set essid\n");
     return follow_station(result);
@@ -152,7 +151,7 @@ int WlanSetWAP(const wifi_address &bssid)
     wireless_request request;
     request.address = {.family = wext_ethernet};
     std::ranges::copy(bssid, request.address.bytes);
-    return standard(SIOCSIWAP, request);
+    return w5j2_send_request(SIOCSIWAP, request);
 }
 
 int WlanJoinAccessPoint(const wifi_address &bssid)
@@ -175,14 +174,14 @@ int WlanSetChannel(std::uint8_t channel)
     constexpr std::uint8_t default_ad_hoc_channel = 7;
     wireless_request request;
     request.frequency = {.mantissa = channel ? channel : default_ad_hoc_channel};
-    return standard(SIOCSIWFREQ, request);
+    return w5j2_send_request(SIOCSIWFREQ, request);
 }
 
 int WlanGetChannel()
 {
     wireless_request request;
     request.frequency = {};
-    return standard(SIOCGIWFREQ, request) == 0 ? request.frequency.index : -1;
+    return w5j2_send_request(SIOCGIWFREQ, request) == 0 ? request.frequency.index : -1;
 }
 
 // --- the radio
@@ -191,7 +190,7 @@ int WlanGetRate()
 {
     wireless_request request;
     request.parameter = {};
-    return standard(SIOCGIWRATE, request) == 0 ? request.parameter.value : -1;
+    return w5j2_send_request(SIOCGIWRATE, request) == 0 ? request.parameter.value : -1;
 }
 
 int WlanSetTxPower(int dbm, int fixed, int disabled)
@@ -199,14 +198,14 @@ int WlanSetTxPower(int dbm, int fixed, int disabled)
     wireless_request request;
     request.parameter = {dbm, static_cast<std::uint8_t>(fixed), static_cast<std::uint8_t>(disabled),
                          0};
-    return standard(SIOCSIWTXPOW, request);
+    return w5j2_send_request(SIOCSIWTXPOW, request);
 }
 
 int WlanGetTxPower()
 {
     wireless_request request;
     request.parameter = {};
-    return standard(SIOCGIWTXPOW, request) == 0 ? request.parameter.value : -1;
+    return w5j2_send_request(SIOCGIWTXPOW, request) == 0 ? request.parameter.value : -1;
 }
 
 void WlanSetReassocCtrl(bool on)
@@ -278,15 +277,18 @@ void write_header(byte_writer &out, std::uint16_t code, std::size_t size)
     out.le16(0);
 }
 
-// The answer replaces the command in the buffer, and may be longer.
-int run_host_command(byte_span sent)
+// The answer replaces the command, whose size stands in its header.
+int run_host_command(std::uint8_t *buffer)
+{
+    return w5j2_station_command("hostcmd", buffer, longest_answer) < 0 ? -1 : 0;
+}
+
+// Drops the answer.
+int send_host_command(byte_span sent)
 {
     std::vector<std::uint8_t> buffer(longest_answer);
     std::ranges::copy(sent, buffer.begin());
-    return w5j2_station_command("hostcmd", buffer.data(), static_cast<std::uint16_t>(sent.size())) <
-                   0
-               ? -1
-               : 0;
+    return run_host_command(buffer.data());
 }
 
 }  // namespace
@@ -296,11 +298,11 @@ int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper)
     constexpr std::uint16_t on = 1;
     std::uint8_t bytes[12];
     byte_writer out{bytes};
-    write_header(out, energy_detect, sizeof bytes);
+    write_header(out, WLAN_CMD_ENERGY_DETECT, sizeof bytes);
     out.le16(on);
     out.u8(upper);
     out.u8(lower);
-    return run_host_command(bytes);
+    return send_host_command(bytes);
 }
 
 int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
@@ -311,7 +313,7 @@ int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
     write_header(out, wifi_cal_command, size);
     out.le16(get);
     out.le16(0);
-    return w5j2_station_command("hostcmd", bytes_4096, longest_answer) < 0 ? -1 : 0;
+    return run_host_command(bytes_4096);
 }
 
 int WlanSetTxPwrlimitCfg(std::uint8_t region)
@@ -319,5 +321,5 @@ int WlanSetTxPwrlimitCfg(std::uint8_t region)
     const std::uint8_t *limits;
     if (wifi_cal_config(region, &limits) != 0)
         return -1;
-    return run_host_command({limits, wifi_cal_size});
+    return send_host_command({limits, wifi_cal_size});
 }

@@ -57,9 +57,11 @@ struct w5j2_network {
 };
 // Appends the networks of that table, up to 128 in all.
 int WlanGetScanList(std::vector<w5j2_network> &found);
-// Joins the network with this address. Returns when that is done, or has failed.
+// Joins the network with this address. Returns when that is done, or has failed. For WPS, which
+// only registers there.
 int WlanSetWAP(const wifi_address &bssid);
-// The same for the station's own network, which the printer's network then follows to its channel.
+// The same for the network in which the station stays. The printer's own network then follows to
+// its channel.
 int WlanJoinAccessPoint(const wifi_address &bssid);
 // Leaves the network.
 void WlanShimCDeauth();
@@ -69,6 +71,8 @@ int WlanSetEncryption(const wifi_intf_info_t &info);
 // Also stops the supplicant.
 int WlanDisableEncryption();
 
+// Sends the station a request of the wireless extensions, such as SIOCSIWMODE. Returns 0 or -1.
+int w5j2_send_request(std::uint32_t number, wireless_request &request);
 // A private command of the station, by its name: see ../ioctls/private_commands.h, which also says
 // in which units `length` counts the data. Returns the length of the reply, or -1.
 int w5j2_station_command(std::string_view name, void *data, std::uint16_t length);
@@ -76,7 +80,7 @@ int w5j2_station_command(std::string_view name, void *data, std::uint16_t length
 // itself.
 int w5j2_command(const char *iface, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
-// For "uap0". They don't look at the length.
+// Numbers of commands for "uap0", which ignore `length`.
 constexpr std::uint32_t WIFIDIRECT_HOSTCMD = 0x89F1;      // takes a command of the module's own
 constexpr std::uint32_t UAP_BSS_CONFIG = 0x89F6;          // sets or gets a dlan_uap_bss_config_rec
 constexpr std::uint32_t deauthenticate_command = 0x89F7;  // throws a station out

@@ -5,6 +5,7 @@
 // card need stands in ../commands/operations.h.
 #pragma once
 
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 
 // Begins anew, as when a module starts: without frames and sessions, and with the usual settings.
@@ -37,13 +38,7 @@ void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs);
 int wlan_11n_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request);
 
-// Types of TLVs (type, length, value) in commands that scan, join or start a network. The first has
-// the body of the element HT Operation, and the second for each channel:
-//
-//     radio (1): bit 0 5 GHz, from bit 4 on where the second channel lies | channel (1)
-//         | flags (1), least and greatest time in ms (2 each): 0 but for scans
-constexpr std::uint16_t WLAN_TLV_HT_OPERATION = 0x003D, WLAN_TLV_CHANNEL_BAND = 0x0101,
-                        WLAN_TLV_WAPI_IE = 0x015E;
+// Of the values of WLAN_TLV_HT_OPERATION, and for each channel of WLAN_TLV_CHANNEL_BAND.
 constexpr std::size_t wlan_ht_operation_size = 22, wlan_channel_band_size = 7;
 
 // Whether the station uses 802.11n with this network.

@@ -2,6 +2,8 @@
 // run_...() returns 0 or a negative error number.
 #pragma once
 
+#include <array>
+
 #include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/ioctls/private_commands.h"
 
@@ -53,6 +55,10 @@ int run_clock(dlan_interface &, wireless_request &);
 int run_ht_setting(dlan_interface &, wireless_request &, const private_command &);
 int run_host_sleep(dlan_interface &, wireless_request &, const private_command &);
 int run_power_save(dlan_interface &, wireless_request &, const private_command &);
+// Sets or gets conditions, pin and delay of WLAN_REQ_HOST_SLEEP: see dlan_host_sleep. Returns 0 or
+// -EFAULT.
+int request_host_sleep(dlan_interface &iface, dlan_op action, bool apply,
+                       std::array<std::uint32_t, 3> &words);
 
 // text_commands.cpp
 int run_passphrase(dlan_interface &, wireless_request &);

@@ -64,7 +64,8 @@ int run_wps_session(dlan_interface &iface, wireless_request &request)
     return ask(iface, session);
 }
 
-// 0 for the station, 1 for the printer's own network.
+// 0 for the station, 1 for the printer's own network. Unlike with reply(), the caller's length
+// stays as it is.
 int run_bss_type(dlan_interface &iface, wireless_request &request)
 {
     *static_cast<std::uint32_t *>(request.data.pointer) = iface.if_index;

@@ -30,7 +30,17 @@ struct command_field {
 // When the caller gets the values back: only when it has asked for them, or after a set too.
 enum class command_reply : std::uint8_t { after_get, always };
 
-constexpr std::uint8_t any_count = 0xFF;  // the values that have no field are ignored
+struct command_values {
+    // For `most`: a set may have any number of values, and those without a field are ignored.
+    static constexpr std::uint8_t any_count = 0xFF;
+
+    // How many values a set may have. For run_record(): how many bytes the caller's record may
+    // have, while the only field is the core's record.
+    std::uint8_t least = 0, most = 0;
+    // A get has only the first values, which say what it reads and aren't in the reply.
+    std::uint8_t address_fields = 0;
+    command_reply reply = command_reply::after_get;
+};
 
 struct private_command {
     std::uint32_t number;
@@ -38,13 +48,10 @@ struct private_command {
     const char *name;   // empty: it isn't among the described ones
     int (*run)(dlan_interface &iface, wireless_request &request, const private_command &command);
 
-    // For run_value_command():
+    // For commands that become a request of the core:
     wlan_request core_command{};
     command_field fields[7] = {};
-    // How many values a set may have. A get has only the first `address_fields`, which say what it
-    // reads and aren't in the reply.
-    std::uint8_t least = 0, most = 0, address_fields = 0;
-    command_reply reply = command_reply::after_get;
+    command_values values{};
     // What the command always does, whatever the caller gives. Without it, the number of values
     // decides.
     std::optional<dlan_op> action{};

@@ -79,7 +79,7 @@ int run_tx_power(dlan_interface &iface, wireless_request &request)
 
 int run_signal(dlan_interface &iface, wireless_request &request)
 {
-    constexpr unsigned group_size = 4, groups = 3;
+    constexpr std::size_t group_size = 4, groups = 3;
     if (!iface.media_connected)
         return not_connected;
     auto wanted = integers_of(request);
@@ -88,54 +88,51 @@ int run_signal(dlan_interface &iface, wireless_request &request)
     if (wanted.size() > 2 || group < 1 || group > groups || value < 1 || value > group_size)
         return -EINVAL;
 
-    std::int16_t signal[groups * group_size];
+    dlan_signal signal;
     if (wosl_req_signal(iface, signal) != 0)
         return -EFAULT;
-    std::array<std::int32_t, std::size(signal)> all;
-    std::ranges::copy(signal, all.begin());
+    std::vector<std::int32_t> all;
+    for (const auto &part : {signal.strength, signal.above_noise, signal.noise})
+        all.insert(all.end(), part, part + group_size);
     std::size_t first = (group - 1) * group_size + (value - 1);
     std::size_t count = wanted.empty() ? all.size() : wanted.size() == 1 ? group_size : 1;
     reply(request, std::span{all}.subspan(first, count));
     return 0;
 }
 
-// --- heartbeat: the period of the printer's signs of life, in units of 100 ms, and a period and a
-// value that only the module reads. -1 keeps a period; 0 and -2 end it. The request has
-//
-//     printer's period (2) | 1 if that was -2 (2) | module's period (2) | module's value (2)
-//         | 1 if the module's period was -2 (2)
+// --- heartbeat: the printer's period, the module's, and the module's value: see dlan_idle_timers.
+// -1 keeps a period; 0 and -2 end it.
 
 int run_heartbeat(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::uint16_t keep = 0xFFFF;  // what is sent for -1
+    using namespace dlan_idle_timers;
     constexpr struct {
-        std::size_t period, flag;
-        std::uint16_t when_ended;  // the period that is sent for -2, with the flag
-    } places[] = {{.period = 4, .flag = 6, .when_ended = keep},
-                  {.period = 8, .flag = 12, .when_ended = 0}};
-    constexpr std::size_t value_at = 10;
+        std::size_t period, end;
+        std::uint16_t when_ended;  // the period that is sent for -2
+    } places[] = {{.period = period_at, .end = end_at, .when_ended = keep_period},
+                  {.period = module_period_at, .end = module_end_at, .when_ended = 0}};
 
     auto values = integers_of(request);
     if (!values.empty() && values.size() != 3)
         return -EINVAL;
     dlan_request_rec timers{WLAN_REQ_IDLE_TIMERS, values.empty() ? DLAN_GET : DLAN_SET};
-    std::int32_t sent[] = {keep, keep};
+    std::int32_t sent[] = {keep_period, keep_period};
     if (!values.empty()) {
         for (unsigned i = 0; i < 2; ++i) {
             std::int32_t value = values[i];
             if (value < -2 || value > 65534 || (value >= 1 && value <= 9))
                 return -EINVAL;
-            sent[i] = value == -2 ? places[i].when_ended : value == -1 ? keep : value;
+            sent[i] = value == -2 ? places[i].when_ended : value == -1 ? keep_period : value;
             timers.set(places[i].period, static_cast<std::uint32_t>(sent[i]), 2);
-            timers.set(places[i].flag, value == -2, 2);
+            timers.set(places[i].end, value == -2, 2);
         }
-        timers.set(value_at, static_cast<std::uint32_t>(values[2]), 2);
+        timers.set(module_value_at, static_cast<std::uint32_t>(values[2]), 2);
     }
 
     if (int result = ask(iface, timers); result != 0)
         return result;
     for (unsigned i = 0; i < 2; ++i)
-        if (sent[i] != keep)
+        if (sent[i] != keep_period)
             iface.heartbeat_flags[i] = sent[i] != 0;
     reply(request, std::array{static_cast<std::int32_t>(timers.get(places[0].period, 2)),
                               static_cast<std::int32_t>(timers.get(places[1].period, 2))});
@@ -176,8 +173,8 @@ int run_ht_setting(dlan_interface &iface, wireless_request &request, const priva
     return 0;
 }
 
-// --- bands: those of the station, those of an ad hoc network, its channel, and where its second
-// channel lies (0 none, 1 above the first, 3 below it). Bands are sets of wlan_band.
+// --- bands: those of the station, those of an ad hoc network, its channel, and its
+// dlan_second_channel. Bands are sets of wlan_band.
 
 int run_bands(dlan_interface &iface, wireless_request &request)
 {
@@ -188,7 +185,8 @@ int run_bands(dlan_interface &iface, wireless_request &request)
         a,     a | b, a | b | g, a | g, a | b | g | gn | an, a | g | gn | an,
         a | an};
     constexpr std::int32_t ad_hoc_bands[] = {b, b | g, g, gn, b | g | gn, g | gn, a, an, a | an};
-    constexpr std::int32_t second_channels[] = {0, 1, 3};
+    constexpr std::int32_t second_channels[] = {DLAN_NO_SECOND_CHANNEL, DLAN_SECOND_CHANNEL_ABOVE,
+                                                DLAN_SECOND_CHANNEL_BELOW};
     constexpr std::int32_t with_second_channel = gn | an;
 
     auto values = integers_of(request);
@@ -217,26 +215,21 @@ int run_bands(dlan_interface &iface, wireless_request &request)
     return ask(iface, bands);
 }
 
-// --- host sleep: the conditions that wake the printer, a pin and a delay. In the request, whether
-// they are put in force stands before them.
-
-namespace {
+// --- host sleep: the conditions that wake the printer, a pin and a delay
 
 int request_host_sleep(dlan_interface &iface, dlan_op action, bool apply,
                        std::array<std::uint32_t, 3> &words)
 {
     dlan_request_rec sleep{WLAN_REQ_HOST_SLEEP, action};
-    sleep.set(4, apply);
+    sleep.set(dlan_host_sleep::apply_at, apply);
     for (unsigned i = 0; i < words.size(); ++i)
-        sleep.set(8 + 4 * i, words[i]);
+        sleep.set(dlan_host_sleep::conditions_at + 4 * i, words[i]);
     int result = ask(iface, sleep);
     if (result == 0 && action == DLAN_GET)
         for (unsigned i = 0; i < words.size(); ++i)
-            words[i] = sleep.get(8 + 4 * i);
+            words[i] = sleep.get(dlan_host_sleep::conditions_at + 4 * i);
     return result;
 }
-
-}  // namespace
 
 // "hscfg" also puts the settings in force, and can read them. "hssetpara" only stores them.
 int run_host_sleep(dlan_interface &iface, wireless_request &request, const private_command &command)

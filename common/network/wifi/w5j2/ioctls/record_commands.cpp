@@ -22,8 +22,9 @@ std::span<std::uint8_t> bytes_of(const wireless_request &request)
 int run_record(dlan_interface &iface, wireless_request &request, const private_command &command)
 {
     auto caller = bytes_of(request);
-    bool is_fixed = command.least == command.most;
-    if (caller.size() < command.least || (is_fixed && caller.size() != command.most)) {
+    bool is_fixed = command.values.least == command.values.most;
+    if (caller.size() < command.values.least ||
+        (is_fixed && caller.size() != command.values.most)) {
         request.data.length = 0;
         return 0;
     }
@@ -33,8 +34,8 @@ int run_record(dlan_interface &iface, wireless_request &request, const private_c
     if (int result = ask(iface, core_request); result != 0)
         return result;
     std::ranges::copy(record, caller.data());
-    std::fill(caller.data() + record.size(), caller.data() + command.most, 0);
-    request.data.length = command.most;
+    std::fill(caller.data() + record.size(), caller.data() + command.values.most, 0);
+    request.data.length = command.values.most;
     return 0;
 }
 

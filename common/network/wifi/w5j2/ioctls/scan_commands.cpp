@@ -19,7 +19,7 @@ int run_user_scan(dlan_interface &iface, wireless_request &request)
 
 namespace {
 
-// False, and nothing written, when there is no room.
+// False, and nothing written, when there is no room for the entry and one byte more.
 bool write_entry(byte_writer &out, const bss_entry &entry)
 {
     constexpr std::size_t header_size = 24;

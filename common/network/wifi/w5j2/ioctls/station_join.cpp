@@ -1,7 +1,6 @@
 // station_join.cpp: joins networks by name or by address, and leaves them.
 //
-// wosl_req_find_bss() fills in a network's place in the scan table. By that place it is then
-// joined, whether or not its name and its address have been cleared.
+// wosl_req_find_bss() fills in a network's place in the scan table, by which it is then joined.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
@@ -60,7 +59,7 @@ int associate(dlan_interface &iface, dlan_network &network)
         return -EFAULT;
     if (!is_found)
         wosl_req_join_wait(iface);  // the station starts a network itself, unless it finds radar
-    network.bssid = {};
+    network.bssid = {};  // if the table has shrunk meanwhile, any access point of that name will do
     if (wosl_req_bss_start(iface, network) != 0)
         return -EFAULT;
     return remember_network(iface);
@@ -68,8 +67,7 @@ int associate(dlan_interface &iface, dlan_network &network)
 
 }  // namespace
 
-// Flags: 0 any network, 1 this one, or wext_join_without_scan. With 0 and no name, the station
-// only forgets the network to which it would return.
+// With wext_join_any and no name, the station only forgets the network to which it would return.
 int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t longest = 33;  // with a zero at the end
@@ -79,7 +77,7 @@ int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
     iface.reassoc_required = false;
     if (name.length > longest)
         return -E2BIG;
-    if (name.flags == 0 && name.length == 0) {
+    if (name.flags == wext_join_any && name.length == 0) {
         iface.saved_ssid = {};
         iface.saved_bssid = {};
         return 0;
@@ -87,12 +85,12 @@ int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
     if (name.length == 0)
         return -EINVAL;
     dlan_network network{};
-    if (name.flags != 0) {
+    if (name.flags != wext_join_any) {
         network.ssid.length = std::min<std::uint32_t>(name.length, sizeof network.ssid.bytes);
         std::copy_n(static_cast<const std::uint8_t *>(name.pointer), network.ssid.length,
                     network.ssid.bytes);
     }
-    bool needs_scan = name.flags == 0 ||
+    bool needs_scan = name.flags == wext_join_any ||
                       (name.flags != wext_join_without_scan && !is_in_fresh_table(iface, network));
     if (needs_scan && scan_channels(iface, network.ssid) != 0)
         return -EFAULT;
@@ -140,7 +138,7 @@ int wosl_wext_set_wap(dlan_interface &iface, wireless_request &request)
     }
     if (wosl_req_find_bss(iface, network) != 0)
         return -ENETUNREACH;
-    network.ssid = {};
+    network.ssid = {};  // with its name, the core would stay in an ad hoc network of the same name
     if (wosl_req_bss_start(iface, network) != 0)
         return -EFAULT;
     return remember_network(iface);

@@ -33,10 +33,11 @@ int wosl_wext_set_encode(dlan_interface &iface, wireless_request &request)
     if ((given.flags & IW_ENCODE_INDEX) > wifi_wep_keys)
         return -EINVAL;
     if (!(given.flags & IW_ENCODE_NOKEY) && given.length != 0) {
-        if (given.length > DLAN_WEP_104)
+        if (given.length > dlan_wep104_key_size)
             return -EINVAL;
         key.index = key_index(given.flags);
-        key.length = given.length <= DLAN_WEP_40 ? DLAN_WEP_40 : DLAN_WEP_104;
+        key.length =
+            given.length <= dlan_wep40_key_size ? dlan_wep40_key_size : dlan_wep104_key_size;
         std::copy_n(static_cast<const std::uint8_t *>(given.pointer), given.length, key.bytes);
     } else if (given.flags & IW_ENCODE_DISABLED) {
         key.disable = 1;
@@ -104,7 +105,7 @@ int wosl_wext_set_encode_ext(dlan_interface &iface, wireless_request &request)
     std::copy_n(given.key, given.key_len, key.bytes);
     if (given.key_len == 0 && request.data.flags & IW_ENCODE_DISABLED) {
         key.remove = 1;
-    } else if (given.key_len <= DLAN_WEP_104) {
+    } else if (given.key_len <= dlan_wep104_key_size) {
         key.make_current = (given.ext_flags & IW_ENCODE_EXT_SET_TX_KEY) != 0;
     } else if (given.alg == wapi) {
         key.is_wapi = 1;

@@ -17,6 +17,13 @@ enum dlan_station_counter : std::size_t {
     COUNTED_DAMAGED = 10,
     COUNTED_SENT = 11,
 };
+// The printer's own network has other counters, in the order of `counter_ids`
+// (../access_point/uap_commands.cpp). These count frames that were discarded.
+enum dlan_uap_counter : std::size_t {
+    UAP_COUNTED_RETRIES = 7,
+    UAP_COUNTED_OTHERS = 12,
+    UAP_COUNTED_FRAGMENTS = 15,
+};
 // Returns 0, or another number when the module didn't answer.
 int wosl_req_stats(dlan_interface &iface, dlan_counters &counters);
 

@@ -14,11 +14,17 @@ namespace {
 
 constexpr std::size_t header_size = 4, point_size = 8;
 
-// The first form. An event that doesn't fit is left out, as a whole.
+// An event without room is left out, as a whole. The buffer's last byte always stays free.
+bool has_room(const byte_writer &out, std::size_t size)
+{
+    return out.left() > size;
+}
+
+// The first form.
 template <typename Value>
 void add_event(byte_writer &out, std::uint16_t number, const Value &value)
 {
-    if (out.left() <= header_size + sizeof value)
+    if (!has_room(out, header_size + sizeof value))
         return;
     out.le16(header_size + sizeof value);
     out.le16(number);
@@ -28,7 +34,7 @@ void add_event(byte_writer &out, std::uint16_t number, const Value &value)
 // The second form, which <linux/wireless.h> calls a point.
 void add_point(byte_writer &out, std::uint16_t number, std::uint16_t flags, byte_span data)
 {
-    if (out.left() <= point_size + data.size())
+    if (!has_room(out, point_size + data.size()))
         return;
     out.le16(static_cast<std::uint16_t>(point_size + data.size()));
     out.le16(number);
@@ -47,7 +53,7 @@ void add_rates(byte_writer &out, const bss_entry &entry, bool is_own)
     if (is_own)
         rates.push_back({.value = own_rate});
     std::size_t size = rates.size() * sizeof(iw_param);
-    if (rates.empty() || out.left() <= header_size + size)
+    if (rates.empty() || !has_room(out, header_size + size))
         return;
     out.le16(static_cast<std::uint16_t>(header_size + size));
     out.le16(SIOCGIWRATE);
@@ -109,9 +115,9 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
         return -EFAULT;
 
     // Asked for beforehand, since the table may change while somebody waits for the module.
-    std::int16_t values[12];
+    dlan_signal own{};
     bool has_own = info.net_mode == WLAN_IBSS && info.ibss_state == IBSS_STARTED;
-    if (has_own && wosl_req_signal(iface, values) != 0)
+    if (has_own && wosl_req_signal(iface, own) != 0)
         return -EFAULT;
 
     std::size_t size = request.data.length != 0 ? request.data.length : default_size;
@@ -125,7 +131,7 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
         }
         ++place;
         bool is_own = has_own && as_text(info.ssid.name()) == entry.ssid;
-        signal_level signal{is_own ? values[DLAN_AVERAGE_DATA] : -entry.signal_weakness,
+        signal_level signal{is_own ? own.strength[DLAN_AVERAGE_DATA] : -entry.signal_weakness,
                             info.noise_floor};
         if (entry.frequency != 0)
             add_network(out, entry, place, signal, is_own);

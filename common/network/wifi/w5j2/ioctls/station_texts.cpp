@@ -56,11 +56,11 @@ text_reply show_signal(dlan_interface &iface, std::string_view)
         return std::nullopt;
     if (!info.media_connected)
         return ok;
-    std::int16_t values[12];
-    if (wosl_req_signal(iface, values) != 0)
+    dlan_signal signal;
+    if (wosl_req_signal(iface, signal) != 0)
         return std::nullopt;
     std::string name{as_text(info.ssid.name())};
-    return format("%s rssi %d\n", name.c_str(), values[DLAN_AVERAGE_BEACON]);
+    return format("%s rssi %d\n", name.c_str(), signal.strength[DLAN_AVERAGE_BEACON]);
 }
 
 text_reply show_speed(dlan_interface &iface, std::string_view)

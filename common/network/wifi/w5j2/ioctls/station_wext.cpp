@@ -289,7 +289,9 @@ iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
         std::size_t fragment, retries, misc;
     } of_station{
         .fragment = COUNTED_DAMAGED, .retries = COUNTED_RETRIES, .misc = COUNTED_MISSING_ACKS},
-        of_access_point{.fragment = 15, .retries = 7, .misc = 12};
+        of_access_point{.fragment = UAP_COUNTED_FRAGMENTS,
+                        .retries = UAP_COUNTED_RETRIES,
+                        .misc = UAP_COUNTED_OTHERS};
     const auto &places = iface.is_station() ? of_station : of_access_point;
     iw_statistics told{};
     dlan_counters counters{};
@@ -299,7 +301,7 @@ iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
     told.discard.misc = counters[places.misc];
     told.status =
         iface.is_station() ? static_cast<std::uint16_t>(wosl_req_bss_mode(iface)) : IW_MODE_MASTER;
-    std::int16_t signal[12];  // unused: the request also sets the levels in `iface`
+    dlan_signal signal;  // unused: the request also sets the levels in `iface`
     if (!iface.is_station() || !iface.media_connected || wosl_req_signal(iface, signal) != 0)
         return told;
     told.qual = {.qual = wosl_rssi_to_quality(static_cast<std::int8_t>(iface.signal_level)),
@@ -349,8 +351,8 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
     range.max_rts = dlan_largest_rts;
     range.min_frag = dlan_smallest_fragment;
     range.max_frag = dlan_largest_fragment;
-    range.encoding_size[0] = DLAN_WEP_40;
-    range.encoding_size[1] = DLAN_WEP_104;
+    range.encoding_size[0] = dlan_wep40_key_size;
+    range.encoding_size[1] = dlan_wep104_key_size;
     range.num_encoding_sizes = 2;
     range.max_encoding_tokens = 4;
     // Periods and time-outs of the power management, in us.

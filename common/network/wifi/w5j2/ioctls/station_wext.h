@@ -50,10 +50,11 @@ inline int error_of(int status)
 
 // --- for both interfaces
 
-constexpr std::int32_t wext_mhz = 100'000;                // frequencies are in units of 10 Hz
-constexpr std::uint8_t wext_ethernet = 1;                 // the family of an address
-constexpr std::uint16_t wext_join_without_scan = 0xFFFF;  // in the flags of SIOCSIWESSID
-constexpr std::uint8_t wext_unknown_noise = 160;          // -96 dBm
+constexpr std::int32_t wext_mhz = 100'000;        // frequencies are in units of 10 Hz
+constexpr std::uint8_t wext_ethernet = 1;         // the family of an address
+constexpr std::uint8_t wext_unknown_noise = 160;  // -96 dBm
+// The flags of SIOCSIWESSID: join any network, or the one with this name.
+constexpr std::uint16_t wext_join_any = 0, wext_join_this = 1, wext_join_without_scan = 0xFFFF;
 
 // For requests that change nothing, and for those that aren't supported.
 int wext_accept(dlan_interface &, wireless_request &);

@@ -33,8 +33,6 @@ enum text_action : std::uint32_t { to_read, to_set, to_clear };
 
 using namespace dlan_credential;
 
-constexpr std::size_t ssid_size = 32, bssid_size = 6, key_size = 32;
-
 int add_ssid(dlan_request_rec &core_request, std::string_view value)
 {
     if (value.size() > ssid_size)
@@ -52,9 +50,9 @@ int add_bssid(dlan_request_rec &core_request, std::string_view value)
 
 int add_key(dlan_request_rec &core_request, std::string_view value)
 {
-    if (value.size() != 2 * key_size)
+    if (value.size() != 2 * pmk_size)
         return -EINVAL;
-    parse_hex_bytes(value, core_request.bytes(pmk_at, key_size));
+    parse_hex_bytes(value, core_request.bytes(pmk_at, pmk_size));
     core_request.set(kind_at, DLAN_CREDENTIAL_PMK, 2);
     return 0;
 }

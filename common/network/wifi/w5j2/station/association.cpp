@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_DS_PARAM = 0x0003,
-                        WLAN_TLV_CF_PARAM = 0x0004, WLAN_TLV_AUTH_TYPE = 0x011F;
 constexpr std::size_t longest_response = 500;
 
 // Returns false when the network hasn't the fixed rate that the user wants.

@@ -16,7 +16,6 @@ namespace {
 
 constexpr std::size_t most_slots = 16, longest_elements = 256;
 constexpr std::size_t list_at = 4, length_at = 6, entries_at = 8;  // in the request
-constexpr std::uint16_t all_frames = 0xFFFF;
 
 struct ie_slot {
     std::uint16_t frame_mask = 0;
@@ -52,7 +51,7 @@ std::optional<std::size_t> wlan_custom_ie_find_slot(const dlan_priv_rec &priv,
 {
     const ie_table &table = tables[priv.if_index];
     for (std::size_t i = 0; i < slot_count(); ++i)
-        if (table[i].frame_mask == change.frame_mask && change.frame_mask != all_frames &&
+        if (table[i].frame_mask == change.frame_mask && change.frame_mask != dlan_all_frames &&
             table[i].elements.size() + change.elements.size() <= longest_elements)
             return i;
     for (std::size_t i = 0; i < slot_count(); ++i)
@@ -140,12 +139,8 @@ std::optional<ie_change> read_change(byte_reader &in)
 void write_slots(const ie_table &table, std::uint32_t slots, byte_writer &out)
 {
     for (std::uint16_t i = 0; i < most_slots; ++i)
-        if (slots >> i & 1) {
-            out.le16(i);
-            out.le16(table[i].frame_mask);
-            out.le16(static_cast<std::uint16_t>(table[i].elements.size()));
-            out.bytes(table[i].elements);
-        }
+        if (slots >> i & 1)
+            dlan_append_custom_ie(out, i, table[i].frame_mask, table[i].elements);
 }
 
 // Sends the list that stands in the request. Returns a dlan_status.

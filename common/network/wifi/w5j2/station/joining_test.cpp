@@ -99,8 +99,8 @@ TEST_F(W5j2Station, starts_an_ad_hoc_network)
 
 // --- elements of users, which the module adds to its frames
 
-constexpr std::uint16_t probe_requests = 1 << (WIFI_PROBE_REQUEST >> 4),
-                        probe_responses = 1 << (WIFI_PROBE_RESPONSE >> 4);
+constexpr std::uint16_t probe_requests = dlan_frame_bit(WIFI_PROBE_REQUEST),
+                        probe_responses = dlan_frame_bit(WIFI_PROBE_RESPONSE);
 
 struct element_entry {
     std::uint16_t slot, frames;

@@ -15,7 +15,6 @@ namespace {
 int send_power(dlan_priv_rec &priv, std::span<const wlan_power_group> groups,
                dlan_request_rec &request)
 {
-    constexpr std::uint16_t tlv_power_groups = 0x0154;
     constexpr std::size_t most_groups = 4, tlv_header_size = 4;
     std::array<std::uint8_t,
                wlan_power_header_size + tlv_header_size + most_groups * sizeof(wlan_power_group)>
@@ -25,7 +24,7 @@ int send_power(dlan_priv_rec &priv, std::span<const wlan_power_group> groups,
     out.le16(0);
     out.le32(!groups.empty());
     if (!groups.empty()) {
-        out.le16(tlv_power_groups);
+        out.le16(WLAN_TLV_POWER_GROUPS);
         out.le16(static_cast<std::uint16_t>(groups.size_bytes()));
     }
     for (const wlan_power_group &group : groups)

@@ -281,7 +281,7 @@ int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
     info.max_power_dbm = priv.tx_power_max_dbm;
     info.min_power_dbm = priv.tx_power_min_dbm;
     info.ibss_state = priv.ibss_state;
-    info.noise_floor = priv.signal[1];  // at the last data frame
+    info.noise_floor = priv.signal.data_noise;
     info.wep_on = priv.sec_wep_state == WEP_ON;
     info.host_sleep_configured = dlan_adapter.host_sleep_configured;
     info.bssid = network.bssid;

@@ -188,8 +188,8 @@ int key_request(dlan_priv_rec &priv, dlan_request_rec &request)
     auto key = request.read<dlan_key>();
     if (key.is_wapi)
         return send_key(priv, key, true, &request);
-    return key.length <= DLAN_WEP_104 ? set_wep_key(priv, key, request)
-                                      : set_key(priv, key, request);
+    return key.length <= dlan_wep104_key_size ? set_wep_key(priv, key, request)
+                                              : set_key(priv, key, request);
 }
 
 // --- the other requests. Comments give the values that follow a request's number, with their

@@ -60,15 +60,13 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
 void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_request_rec &request)
 {
     std::uint32_t flags = has_mode;
-    while (tlvs.left() >= 4) {
-        std::uint16_t type = tlvs.le16();
-        byte_span value = tlvs.bytes(tlvs.le16());
+    wlan_visit_tlvs(tlvs.rest(), [&](std::uint16_t type, byte_span value) {
         bool is_window = type == tlv_ctwindow;
         if (value.size() != 12 || (!is_window && type != tlv_inactivity))
-            continue;
+            return;
         flags |= is_window ? has_ctwindow : has_inactivity;
         std::ranges::copy(value, request.bytes(is_window ? 8 : 20, value.size()).begin());
-    }
+    });
     request.set(4, flags, 2);
     std::uint32_t mode = 0;
     if (kinds & SLEEP_AS_ACCESS_POINT_2)
@@ -149,26 +147,26 @@ int send_host_sleep(dlan_priv_rec &priv, std::uint32_t conditions, dlan_request_
 
 // --- requests
 
-// 0 or 1 (4) | conditions (4) | GPIO (4) | gap (4)
-//
-// With 0 the values are stored. With 1 the module is told those that are stored, or, when the
-// request's conditions are dlan_no_host_sleep, that the printer doesn't sleep.
+// See dlan_host_sleep. The module is told the values that are stored, or, when the request's
+// conditions are dlan_no_host_sleep, that the printer doesn't sleep.
 int wlan_pm_ioctl_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
 {
+    using namespace dlan_host_sleep;
     std::uint32_t &conditions = dlan_adapter.host_sleep_conditions;
     if (request.op == DLAN_GET) {
-        request.set(8, conditions);
-        request.set(12, dlan_adapter.host_sleep_gpio);
-        request.set(16, dlan_adapter.host_sleep_gap);
+        request.set(conditions_at, conditions);
+        request.set(gpio_at, dlan_adapter.host_sleep_gpio);
+        request.set(gap_at, dlan_adapter.host_sleep_gap);
         return DLAN_DONE;
     }
     if (dlan_adapter.tx_sleep_enable)
         return request.fail(DLAN_UNSUPPORTED);
-    bool is_for_module = request.get(4) == 1, is_end = request.get(8) == dlan_no_host_sleep;
+    bool is_for_module = request.get(apply_at) == 1,
+         is_end = request.get(conditions_at) == dlan_no_host_sleep;
     if (!is_for_module) {
-        conditions = request.get(8);
-        dlan_adapter.host_sleep_gpio = static_cast<std::uint8_t>(request.get(12));
-        dlan_adapter.host_sleep_gap = static_cast<std::uint8_t>(request.get(16));
+        conditions = request.get(conditions_at);
+        dlan_adapter.host_sleep_gpio = static_cast<std::uint8_t>(request.get(gpio_at));
+        dlan_adapter.host_sleep_gap = static_cast<std::uint8_t>(request.get(gap_at));
         return DLAN_DONE;
     }
     if (is_end)

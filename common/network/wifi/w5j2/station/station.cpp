@@ -19,7 +19,7 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
         std::size_t at = 4;
         for (std::uint32_t value :
              {dlan_adapter.sta_band_set, dlan_adapter.adhoc_band_set, priv.ibss_channel,
-              dlan_adapter.ibss_sec_chan, dlan_adapter.chip_band_set}) {
+              std::uint8_t{dlan_adapter.ibss_sec_chan}, dlan_adapter.chip_band_set}) {
             request.set(at, value);
             at += 4;
         }
@@ -35,7 +35,7 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_REGION_REFUSES);
     dlan_adapter.sta_band_set = static_cast<std::uint8_t>(station);
     dlan_adapter.adhoc_band_set = static_cast<std::uint8_t>(ad_hoc);
-    dlan_adapter.ibss_sec_chan = static_cast<std::uint8_t>(request.get(16));
+    dlan_adapter.ibss_sec_chan = static_cast<dlan_second_channel>(request.get(16));
     dlan_adapter.ibss_11n_on = ad_hoc & WLAN_BANDS_HT;
     priv.ibss_chan_stale = false;
     auto is_there = [](unsigned wanted) {

@@ -113,19 +113,19 @@ void ask(dlan_priv_rec &priv, byte_span)
     wlan_issue_command(priv, {.code = code, .action = action});
 }
 
-// The first column has the module's own numbers of events, here and below. Those that concern both
-// interfaces have names.
+// The first column has the module's own numbers of events, here and below: those of wlan_event, and
+// others that only these tables have.
 constexpr struct {
     std::uint16_t event;
     handler handle;
 } handlers[] = {
-    {3, disconnect<&dlan_adapter_rec::cnt_link_lost>},
-    {4, adhoc_peer_seen},
-    {8, deauthenticated},
+    {WLAN_EVENT_BEACONS_LOST, disconnect<&dlan_adapter_rec::cnt_link_lost>},
+    {WLAN_EVENT_ADHOC_PEER_SEEN, adhoc_peer_seen},
+    {WLAN_EVENT_DEAUTHENTICATED, deauthenticated},
     {9, disconnect<&dlan_adapter_rec::cnt_disassoc>},
     {WLAN_EVENT_AWAKE, awake},
     {WLAN_EVENT_WANTS_TO_SLEEP, wants_to_sleep},
-    {17, adhoc_peers_lost},
+    {WLAN_EVENT_ADHOC_PEERS_LOST, adhoc_peers_lost},
     {19, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_stop(priv); }},
     {20, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_resume(priv); }},
     {22, ask<WLAN_CMD_REPORT_QUERY, dlan_action_set>},
@@ -186,7 +186,7 @@ void wlan_reset_connection(dlan_priv_rec &priv)
         return;
     priv.link_up = false;
     priv.eapol_port_open = priv.scan_held = false;
-    std::ranges::fill(priv.signal, 0);
+    priv.signal = {};
     priv.max_amsdu = 0;
     priv.sec_chip_psk_on = priv.sec_wpa_on = priv.sec_rsn_on = priv.sec_wapi_on = false;
     priv.sec_wpa_elem.clear();

@@ -54,9 +54,6 @@ extern wlan_station_state station_state;
 constexpr std::size_t wlan_shortest_tlv = 5;        // type and length, and one byte
 constexpr std::size_t wlan_longest_wake_tlvs = 68;  // of dlan_adapter.hs_extra_tlv
 
-// Types of TLVs in commands that scan or join. WLAN_TLV_EXTRA_IE holds whole elements.
-constexpr std::uint16_t WLAN_TLV_RATES = 0x0001, WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_TSF = 0x0113;
-
 // `number` is a wlan_mib_object. Returns a dlan_status.
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
                  dlan_request_rec *request = nullptr);

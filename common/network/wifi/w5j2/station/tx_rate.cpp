@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
 constexpr std::uint32_t last_number = wlan_first_mcs_rate + 32;  // of MCS 32
 
 // A bit for each rate, in the order of wlan_station_state::rate_bitmaps.
@@ -58,9 +57,9 @@ bool wlan_cmd_tx_rate_config(dlan_priv_rec &, const dlan_command_order &order, b
 {
     body.le16(order.action);
     body.le16(0);
-    wlan_append_tlv(body, tlv_rate_bitmaps,
+    wlan_append_tlv(body, WLAN_TLV_RATE_BITMAPS,
                     order.data.empty() ? dlan_bytes_of(station_state.rate_bitmaps) : order.data);
-    body.le16(tlv_drop_rates);
+    body.le16(WLAN_TLV_DROP_RATES);
     body.le16(4);
     body.le32(0);
     return true;

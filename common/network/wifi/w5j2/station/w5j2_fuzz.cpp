@@ -60,8 +60,7 @@ void begin()
     dlan_adapter.sta_band_set = dlan_adapter.adhoc_band_set = dlan_adapter.chip_band_set =
         WLAN_BANDS_2GHZ;
     dlan_uap().if_index = 1;
-    dlan_uap().if_type = 1;
-    dlan_uap().if_role = DLAN_UAP;
+    dlan_uap().if_type = dlan_uap().if_role = DLAN_UAP;
     wlan_station_reset();
     wlan_data_reset();
     wlan_region_apply();

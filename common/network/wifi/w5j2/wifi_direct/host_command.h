@@ -9,13 +9,8 @@
 #include <vector>
 
 #include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 
-enum wfd_command : std::uint16_t {
-    WFD_CMD_PARAMS_CONFIG = 0x00EA,
-    WFD_CMD_MODE_CONFIG = 0x00EB,
-    WFD_CMD_SERVICE_DISCOVERY = 0x00EC,
-    WFD_CMD_ACTION_FRAME = 0x00F4,
-};
 enum wfd_action : std::uint16_t { WFD_GET, WFD_SET };
 
 // The interface that takes the commands. The printer has none of this name, so all of them fail.

@@ -30,11 +30,9 @@ wfd_config wfd_config_create()
     return config;
 }
 
-// Two custom elements: type (2), length (2), and for each its index (2), the frames (2), length (2)
-// and bytes.
+// Sends a custom_ie_list with two entries.
 int wfd_configure()
 {
-    constexpr std::uint16_t all_frames = 0xFFFF;
     constexpr std::size_t longest = sizeof custom_ie_entry::ie_bytes;
     wfd_attributes attributes = wifidirect_build_config_ies(wfd_config_create());
     if (attributes.p2p.size() > longest || attributes.wps.size() > longest) {
@@ -47,12 +45,8 @@ int wfd_configure()
     out.le16(static_cast<std::uint16_t>(2 * DLAN_CUSTOM_IE_HDR_SIZE + attributes.p2p.size() +
                                         attributes.wps.size()));
     std::uint16_t index = 0;
-    for (const auto &list : {attributes.p2p, attributes.wps}) {
-        out.le16(index++);
-        out.le16(all_frames);
-        out.le16(static_cast<std::uint16_t>(list.size()));
-        out.bytes(list);
-    }
+    for (const auto &list : {attributes.p2p, attributes.wps})
+        dlan_append_custom_ie(out, index++, dlan_all_frames, list);
     if (w5j2_command(wfd_interface, custom_ie_command, 0, buffer.data(),
                      static_cast<std::uint16_t>(out.size())) >= 0)
         return 0;

@@ -8,9 +8,7 @@
 
 namespace {
 
-// Values of custom_ie_entry::frame_mask. A slot whose element is in no frames is free.
-constexpr std::uint16_t in_beacons = 1 << (WIFI_BEACON >> 4),
-                        in_probe_responses = 1 << (WIFI_PROBE_RESPONSE >> 4), in_no_frames = 0;
+constexpr std::uint16_t in_no_frames = 0;  // a slot whose element is in no frames is free
 
 // --- the elements
 
@@ -51,20 +49,16 @@ std::vector<std::uint8_t> wps_build_probe_response_ie(const wps_method &method)
 }
 
 // --- the module's slots
-//
-//     type (2) | length of all entries (2) | slot, kinds of frames, length (2 each), element | ...
 
 constexpr std::uint16_t no_slot = 0xFFFF;
 std::uint16_t ie_index = no_slot;  // for beacons; the next one is for probe responses
 
+// A custom_ie_list.
 class slot_list {
 public:
     void add(std::uint16_t slot, std::uint16_t kinds, byte_span element = {})
     {
-        out_.le16(slot);
-        out_.le16(kinds);
-        out_.le16(static_cast<std::uint16_t>(element.size()));
-        out_.bytes(element);
+        dlan_append_custom_ie(out_, slot, kinds, element);
     }
 
     // Sends the list, and takes the module's answer in its place. An empty list asks for all slots.
@@ -119,8 +113,9 @@ int wps_registrar_set_ie(const wps_method &method)
     if (ie_index == no_slot)
         return -1;
     slot_list announcement;
-    announcement.add(ie_index, in_beacons, wps_build_beacon_ie(method));
-    announcement.add(ie_index + 1, in_probe_responses, wps_build_probe_response_ie(method));
+    announcement.add(ie_index, dlan_frame_bit(WIFI_BEACON), wps_build_beacon_ie(method));
+    announcement.add(ie_index + 1, dlan_frame_bit(WIFI_PROBE_RESPONSE),
+                     wps_build_probe_response_ie(method));
     return announcement.exchange();
 }
 
