@@ -87,7 +87,7 @@ protected:
         if (GetParam() == in_memory)
             return;
         root = "/disk";
-        ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), true), 0);
+        ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), drive_content::erased), 0);
     }
 
     // The path of an entry, valid until the test ends.
@@ -272,7 +272,7 @@ TEST_F(Drive, is_found_again_in_its_partition)
     constexpr unsigned table_place = 446;
     std::memcpy(drive.bytes.data() + table_place, table, sizeof(table));
     std::memcpy(drive.bytes.data() + fskit_signature_place, &fskit_signature, 2);
-    ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), true), 0);
+    ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), drive_content::erased), 0);
     write("/disk/file", "kept");
     ufs_mkdir(nullptr, "/disk/dir");
     ufs_unlink(nullptr, "/disk/none");
@@ -280,24 +280,25 @@ TEST_F(Drive, is_found_again_in_its_partition)
     EXPECT_THAT(drive.codes, testing::ElementsAre(fskit_directory_changed));
 
     int file = ufs_open(nullptr, "/disk/file", UFS_READ_ONLY);
-    EXPECT_EQ(file_system_unmount_drive("disk", false), -1);
+    EXPECT_EQ(file_system_unmount_drive("disk", open_files::refuse), -1);
     EXPECT_EQ(ufs_close(nullptr, file), 0) << "nothing has changed";
-    EXPECT_EQ(file_system_unmount_drive("disk", false), 0);
+    EXPECT_EQ(file_system_unmount_drive("disk", open_files::refuse), 0);
     EXPECT_EQ(read("/disk/file"), "ENOENT");
-    ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), false), 0);
+    ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), drive_content::kept), 0);
     EXPECT_EQ(read("/disk/file"), "kept");
     constexpr std::size_t gap = 99 * fskit_sector_size;  // from the table to the partition
     EXPECT_EQ(drive.bytes.substr(fskit_sector_size, gap), std::string(gap, '\0'));
 
     ufs_open(nullptr, "/disk/file", UFS_READ_ONLY);
-    EXPECT_EQ(file_system_unmount_drive("disk", true), 0);
+    EXPECT_EQ(file_system_unmount_drive("disk", open_files::close), 0);
 }
 
 TEST_F(Drive, may_fail_at_any_time)
 {
     test_drive drive{5000};
-    EXPECT_EQ(file_system_mount_drive(drive.describe("disk"), false), -1) << "it isn't formatted";
-    ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), true), 0);
+    EXPECT_EQ(file_system_mount_drive(drive.describe("disk"), drive_content::kept), -1)
+        << "it isn't formatted";
+    ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), drive_content::erased), 0);
     write("/disk/file", std::string(3000, 'x'));
     int file = ufs_open(nullptr, "/disk/file", UFS_READ_WRITE);
     drive.fails = true;

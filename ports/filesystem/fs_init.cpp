@@ -47,9 +47,9 @@ void choose_partition(fskit_drive &drive)
     drive.sectors = sectors;
 }
 
-bool mount_added_volume(const char *name, bool format)
+bool mount_added_volume(const char *name, drive_content content)
 {
-    if (format && fskit_format(name) != 0) {
+    if (content == drive_content::erased && fskit_format(name) != 0) {
         dbg_printf("FILESYS: Unable to format to fs due to an underlying filesystem issue "
                    "ERRNO=%d\n",
                    fskit_error_get());
@@ -108,7 +108,7 @@ int file_system_init_ram_storage(const char *ram_partition_name)
     return blunk_volume_register(ram_partition_name);
 }
 
-int file_system_mount_drive(fskit_drive drive, bool format)
+int file_system_mount_drive(fskit_drive drive, drive_content content)
 {
     dbg_printf("FILESYS: Mounting |%s|\n", drive.name);
     choose_partition(drive);
@@ -116,16 +116,16 @@ int file_system_mount_drive(fskit_drive drive, bool format)
         dbg_printf("FILESYS: Unable to add volume to fs due to an underlying filesystem issue\n");
         return -1;
     }
-    if (mount_added_volume(drive.name, format))
+    if (mount_added_volume(drive.name, content))
         return 0;
     fskit_unmount(drive.name);
     fskit_delete_fat_volume(drive.name);
     return -1;
 }
 
-int file_system_unmount_drive(const char *name, bool force)
+int file_system_unmount_drive(const char *name, open_files files)
 {
-    blunk_volume_unregister(name, force);
+    blunk_volume_unregister(name, files == open_files::close);
     fskit_unmount(name);
     return fskit_delete_fat_volume(name);
 }

@@ -10,10 +10,12 @@ void file_system_wait_until_ready();
 int file_system_init_ram_storage(const char *ram_partition_name);
 
 struct fskit_drive;
+enum class drive_content : bool { kept, erased };
+enum class open_files : bool { refuse, close };
 
-// Makes the first partition of a drive a volume, or all of a drive that has none. With `format` it
-// is emptied first. The drive's name is not copied. Returns 0, or -1 on failure.
-int file_system_mount_drive(fskit_drive drive, bool format);
-// Returns 0. While something on the drive is open it returns -1 and changes nothing, unless `force`
-// closes that.
-int file_system_unmount_drive(const char *name, bool force);
+// Makes the first partition of a drive a volume, or all of a drive that has none. The drive's name
+// is not copied. Returns 0, or -1 on failure.
+int file_system_mount_drive(fskit_drive drive, drive_content content);
+// Returns 0. While something on the drive is open, open_files::refuse returns -1 and changes
+// nothing.
+int file_system_unmount_drive(const char *name, open_files files);

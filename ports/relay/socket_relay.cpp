@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t piece_size = 16384;
 constexpr std::uint32_t stack_size = 8192;
-constexpr int priority = 17;  // that of the network's threads
+constexpr int priority = 17;  // POSIX: the kernel's 15, which most services' threads have
 // The library needs two at most. A process of the same user may pass for it.
 constexpr std::size_t most_connections = 4;
 

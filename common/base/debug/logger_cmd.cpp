@@ -65,7 +65,7 @@ int set(int argc, char **argv)
     }
 }
 
-// --- show
+// --- show. Submodules without a name, and the level at which printing ends, are only logged.
 
 void logger_show_submodules(unsigned module, unsigned level)
 {

@@ -23,7 +23,7 @@ constexpr auto values = [] {
 
 bool is_skipped(int ch)
 {
-    return ch < '0' && ch != pad && values[static_cast<std::size_t>(ch)] == invalid;
+    return ch < '0' && values[static_cast<std::size_t>(ch)] == invalid;
 }
 
 // The next significant character, or -1 at the end.

@@ -103,10 +103,9 @@ int map_init()
     if (done)
         return 0;
     done = true;
-    tx_status posix_rcode = tx_mutex_create(g_map_list_mtx, "g_map_list_mtx", true);
-    if (posix_rcode != TX_SUCCESS) {
-        LOG_LINE(log_id, LOG_ERR, "MAP: error creating g_map_list_mtx (posix_rcode=%d)\n",
-                 posix_rcode);
+    tx_status status = tx_mutex_create(g_map_list_mtx, "g_map_list_mtx", true);
+    if (status != TX_SUCCESS) {
+        LOG_LINE(log_id, LOG_ERR, "MAP: error creating g_map_list_mtx (posix_rcode=%d)\n", status);
         return -1;
     }
     map_register_commands();
@@ -121,9 +120,9 @@ map_t *map_create(std::uint32_t flags)
         LOG_LINE(log_id, LOG_ERR, "MAP: create failed!\n");
         return nullptr;
     }
-    tx_status posix_rcode = tx_mutex_create(map->mutex, "ctxt_mtx", true);
-    if (posix_rcode != TX_SUCCESS) {
-        LOG_LINE(log_id, LOG_ERR, "MAP: error creating map mutex (posix_rcode=%d)\n", posix_rcode);
+    tx_status status = tx_mutex_create(map->mutex, "ctxt_mtx", true);
+    if (status != TX_SUCCESS) {
+        LOG_LINE(log_id, LOG_ERR, "MAP: error creating map mutex (posix_rcode=%d)\n", status);
         mem_delete(map);
         LOG_LINE(log_id, LOG_ERR, "MAP: create failed!\n");
         return nullptr;

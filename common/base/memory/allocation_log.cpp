@@ -27,7 +27,7 @@ struct {
 
 }  // namespace
 
-void mem_log_clear()
+void mem_log_init()
 {
     tx_mutex_create(mem_log.lock, "memory log", false);
     std::memset(mem_log.entries, 0, sizeof mem_log.entries);

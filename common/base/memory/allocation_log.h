@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-// Called once, before the log is switched on: it also creates the log's lock.
-void mem_log_clear();
+// Called once, before the log is switched on.
+void mem_log_init();
 // Blocks that are freed while the log is off stay in it.
 void mem_log_enable(bool on);
 

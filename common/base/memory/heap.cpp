@@ -460,7 +460,7 @@ void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size)
     if (!block)
         return mspace_malloc(limiter, size);
     heap_t *heap = heap_around(block);
-    DBG_ASSERT_TEXT("0", heap);
+    HEAP_ASSERT(heap);
     std::size_t old_usable;
     {
         heap_guard guard{*heap};
@@ -490,7 +490,7 @@ void mspace_free(mlimiter_t *lim, void *block)
 {
     heap_t &heap = heap_of(lim);
     heap_guard guard{heap};
-    DBG_ASSERT_TEXT("0", guard.held());
+    HEAP_ASSERT(guard.held());
     heap_chunk &chunk = heap_checked_chunk(heap, block);
     mlimiter_t *mlim = chunk.owner();
     DBG_ASSERT(mlim == lim);
@@ -502,8 +502,8 @@ void heap_free(void *block)
     if (!block)
         return;
     heap_t *heap = heap_around(block);
-    DBG_ASSERT_TEXT("0", heap);
+    HEAP_ASSERT(heap);
     heap_guard guard{*heap};
-    DBG_ASSERT_TEXT("0", guard.held());
+    HEAP_ASSERT(guard.held());
     free_chunk(*heap, heap_checked_chunk(*heap, block));
 }

@@ -27,19 +27,19 @@ bool is_chunk(const heap_t &heap, const heap_chunk *chunk)
 heap_t &heap_of(const mlimiter_t *limiter)
 {
     heap_t *heap = limiter->ms;
-    DBG_ASSERT_TEXT("0", heap && heap->magic == heap_t::good_magic);
+    HEAP_ASSERT(heap && heap->magic == heap_t::good_magic);
     return *heap;
 }
 
 heap_chunk &heap_checked_chunk(heap_t &heap, void *block)
 {
     heap_chunk *chunk = heap_chunk::of(block);
-    DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && chunk->in_use());
+    HEAP_ASSERT(is_chunk(heap, chunk) && chunk->in_use());
     heap_chunk *next = chunk->next();
-    DBG_ASSERT_TEXT("0", next->before_in_use() && (next == heap.fence || is_chunk(heap, next)));
-    DBG_ASSERT_TEXT("0", is_owner(heap, chunk->owner()));
+    HEAP_ASSERT(next->before_in_use() && (next == heap.fence || is_chunk(heap, next)));
+    HEAP_ASSERT(is_owner(heap, chunk->owner()));
     heap_chunk *before = chunk->before_in_use() ? nullptr : chunk->free_before;
-    DBG_ASSERT_TEXT("0", !before || (is_chunk(heap, before) && before->next() == chunk));
+    HEAP_ASSERT(!before || (is_chunk(heap, before) && before->next() == chunk));
     return *chunk;
 }
 
@@ -47,28 +47,28 @@ void heap_check(heap_t &heap)
 {
     std::size_t free_bytes = 0;
     heap_for_each_chunk(heap, [&](heap_chunk &chunk) {
-        DBG_ASSERT_TEXT("0", is_chunk(heap, &chunk));
+        HEAP_ASSERT(is_chunk(heap, &chunk));
         if (chunk.in_use()) {
             heap_checked_chunk(heap, chunk.memory());
             return;
         }
         // Adjacent free chunks are always merged.
-        DBG_ASSERT_TEXT("0", chunk.before_in_use() && chunk.next()->in_use());
-        DBG_ASSERT_TEXT("0", chunk.next()->free_before == &chunk);
+        HEAP_ASSERT(chunk.before_in_use() && chunk.next()->in_use());
+        HEAP_ASSERT(chunk.next()->free_before == &chunk);
         free_bytes += chunk.size();
     });
-    DBG_ASSERT_TEXT("0", free_bytes == heap.free_bytes);
+    HEAP_ASSERT(free_bytes == heap.free_bytes);
     std::size_t listed_bytes = heap.gap() ? heap.gap()->size() : 0;
     for (heap_free_chunks *side : {&heap.low_chunks, &heap.high_chunks}) {
         for (auto &level : side->lists) {
             for (heap_chunk *chunk : level) {
                 for (; chunk; chunk = chunk->next_free) {
-                    DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && !chunk->in_use());
-                    DBG_ASSERT_TEXT("0", &heap.chunks_beside(*chunk) == side);
+                    HEAP_ASSERT(is_chunk(heap, chunk) && !chunk->in_use());
+                    HEAP_ASSERT(&heap.chunks_beside(*chunk) == side);
                     listed_bytes += chunk->size();
                 }
             }
         }
     }
-    DBG_ASSERT_TEXT("0", listed_bytes == heap.free_bytes);
+    HEAP_ASSERT(listed_bytes == heap.free_bytes);
 }

@@ -23,6 +23,9 @@
 #include "common/base/memory/mlimiter.h"
 #include "kits/kernel/kernel.h"
 
+// Halts with the text that the heap's reports are known by.
+#define HEAP_ASSERT(condition) DBG_ASSERT_TEXT("0", condition)
+
 constexpr std::size_t heap_granule = 16;  // sizes and addresses are multiples of it
 
 struct heap_chunk {

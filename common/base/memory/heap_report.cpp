@@ -1,6 +1,6 @@
 // heap_report.cpp: what a heap holds, for the memory commands. Reports that walk the chunks check
 // the heap first, and hold its lock meanwhile. The reports are logged as LOG_ERR, since that level
-// prints by default.
+// prints by default; only the counts of heap_print_treebins() print at any level.
 #include <iterator>
 
 #include "common/base/debug/logger.h"

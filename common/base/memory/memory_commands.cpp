@@ -1,7 +1,6 @@
 #include "common/base/memory/memory_commands.h"
 
 #include <bit>
-#include <cstdlib>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/memory/allocation_log.h"
@@ -27,19 +26,6 @@ bool read_amount(int argc, char **argv, std::uint32_t unit, std::uint32_t &bytes
         return false;
     bytes = amount * unit;
     return true;
-}
-
-constexpr int by_prefix = 0;  // "0x" for hexadecimal, a leading 0 for octal, else decimal
-constexpr int hexadecimal = 16;
-
-// For the numbers that str_to_u32() reads otherwise or not at all: octal ones, and hexadecimal ones
-// without "0x".
-bool read_number(const char *text, int base, std::uint32_t &number)
-{
-    char *end;
-    unsigned long value = std::strtoul(text, &end, base);
-    number = static_cast<std::uint32_t>(value);
-    return end != text && *end == '\0' && value <= UINT32_MAX;
 }
 
 // --- heaps and limiters
@@ -201,7 +187,7 @@ int allocate_uncached_block(int argc, char **argv)
 int free_block(int argc, char **argv)
 {
     std::uint32_t address;  // hexadecimal, as pointers are printed
-    if (argc != 2 || !read_number(argv[1], hexadecimal, address))
+    if (argc != 2 || str_to_u32_in_base(argv[1], 16, &address) != 0)
         return CMD_USAGE_ERROR;
     if (address == 0) {
         cmd_printf("failed to free NULL pointer!\n");
@@ -275,9 +261,9 @@ struct place {
 
 int read_place(int argc, char **argv, place &where)
 {
-    if (argc < 3 || argc > 4 || !read_number(argv[1], by_prefix, where.address) ||
-        !read_number(argv[2], by_prefix, where.count_or_value) ||
-        (argc == 4 && !read_number(argv[3], by_prefix, where.size)))
+    if (argc < 3 || argc > 4 || str_to_u32_in_base(argv[1], str_c_notation, &where.address) != 0 ||
+        str_to_u32_in_base(argv[2], str_c_notation, &where.count_or_value) != 0 ||
+        (argc == 4 && str_to_u32_in_base(argv[3], str_c_notation, &where.size) != 0))
         return CMD_USAGE_ERROR;
     if (where.size != 1 && where.size != 2 && where.size != 4) {
         cmd_printf("Word size must be 1, 2, or 4 (not %d)\n", where.size);

@@ -3,7 +3,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/allocation_log.h"
-#include "common/base/memory/heap.h"
+#include "common/base/memory/heap_layout.h"
 #include "common/base/memory/memory_commands.h"
 #include "common/base/memory/mlimiter.h"
 
@@ -58,7 +58,7 @@ mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t region_size)
 mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name)
 {
     constexpr std::uint32_t block_overhead = 128;
-    DBG_ASSERT_TEXT("0", mlimiter_by_name("syslimiter")->ms);
+    HEAP_ASSERT(mlimiter_by_name("syslimiter")->ms);
     mlimiter_t *lim = mlimiter_by_name(limiter_name);
     DBG_ASSERT(lim);
     heap_t *heap = create_mspace(size, locked);
@@ -74,6 +74,6 @@ mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name
 
 void mem_api_init()
 {
-    mem_log_clear();
+    mem_log_init();
     mem_register_commands();
 }

@@ -1,17 +1,17 @@
 #include "common/base/shell/builtin.h"
 
-#include <cstdlib>
-
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/service_access.h"
+#include "common/base/text/str.h"
 
 namespace {
 
 int flow_text(int argc, char **argv)
 {
-    if (argc != 4)
+    std::uint32_t columns;
+    if (argc != 4 || str_to_u32_in_base(argv[1], str_c_notation, &columns) != 0)
         return CMD_USAGE_ERROR;
-    cmd_flow_text(static_cast<int>(std::strtol(argv[1], nullptr, 0)), argv[2], argv[3]);
+    cmd_flow_text(static_cast<int>(columns), argv[2], argv[3]);
     return CMD_OK;
 }
 

@@ -174,6 +174,7 @@ TEST_F(Shell, flows_long_words_beyond_the_margin)
 {
     EXPECT_EQ(run("flowtext 10 {> } {a longwordindeed b c}"), "> a\n> longwordindeed\n> b c\n");
     EXPECT_EQ(run("flowtext 2 {> } {a b}"), "> a\n> b\n");
+    EXPECT_THAT(run("flowtext 2x {> } {a b}"), HasSubstr("Usage: flowtext"));
 }
 
 TEST_F(Shell, dumps_memory)

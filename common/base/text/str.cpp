@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <cstring>
 #include <string_view>
 
@@ -44,6 +45,15 @@ int str_to_u32(const char *text, std::uint32_t *result)
     const auto value = str_to_number<std::uint32_t>(digits, base);
     *result = value.value_or(0);
     return value ? 0 : -1;
+}
+
+int str_to_u32_in_base(const char *text, int base, std::uint32_t *result)
+{
+    char *end;
+    unsigned long value = std::strtoul(text, &end, base);
+    bool is_number = end != text && *end == '\0' && value <= UINT32_MAX;
+    *result = is_number ? static_cast<std::uint32_t>(value) : 0;
+    return is_number ? 0 : -1;
 }
 
 unsigned hex_digit_value(char ch)

@@ -12,6 +12,10 @@
 // Reads a whole text as a number: hexadecimal after "0x", else decimal. Returns 0, or -1 with a
 // result of 0 for anything that isn't one number of 32 bits, or is longer than ten characters.
 int str_to_u32(const char *text, std::uint32_t *result);
+// The same for a text of any length, in any base or in C's notation, where a leading 0 means octal.
+// In base 16 the "0x" may be missing.
+constexpr int str_c_notation = 0;
+int str_to_u32_in_base(const char *text, int base, std::uint32_t *result);
 
 // Reads a whole text, without any "0x", as a number of that type. Nothing when it isn't one.
 template <typename Number>

@@ -1,5 +1,4 @@
 // eth_phy_cmd.cpp: the command "ethphy": loopback tests and the PHY's registers.
-#include <cstdlib>
 #include <span>
 #include <string_view>
 
@@ -105,17 +104,16 @@ void set_register(words arguments)
     auto reg = register_number(arguments[0]);
     if (!reg)
         return;
-    char *end;
-    unsigned long value = std::strtoul(arguments[1], &end, 0);  // in any base that C knows
-    if (end == arguments[1] || *end != '\0') {
+    std::uint32_t value;
+    if (str_to_u32_in_base(arguments[1], str_c_notation, &value) != 0) {
         cmd_printf("*** val %s is invalid\n", arguments[1]);
         return;
     }
     if (value > UINT16_MAX) {
-        cmd_printf("*** val 0x%08x too large!\n", static_cast<std::uint32_t>(value));
+        cmd_printf("*** val 0x%08x too large!\n", value);
         return;
     }
-    cmd_printf("*** writing 0x%04x\n", static_cast<std::uint32_t>(value));
+    cmd_printf("*** writing 0x%04x\n", value);
     eth_phy_vnd_port().write(*reg, static_cast<std::uint16_t>(value));
 }
 

@@ -159,7 +159,7 @@ int measure(int *err, datafs_node_t &node)
 {
     if (!node.is_gzip || node.content_size > 0)
         return 0;
-    mem_owner<datafs_zstream_t> stream{datafs_zstream_t::open(node.data, node.stored_length)};
+    auto stream = datafs_zstream_t::open(node.data, node.stored_length);
     if (!stream)
         return refuse(err, ENOMEM);
     std::uint64_t size = 0;
@@ -267,7 +267,7 @@ std::uintptr_t open_file(int *err, void *, const char *path, int flags, std::uin
     if (!file)
         return fail(ENOMEM);
     if (node->is_gzip) {
-        file->stream.reset(datafs_zstream_t::open(node->data, node->stored_length));
+        file->stream = datafs_zstream_t::open(node->data, node->stored_length);
         if (!file->stream)
             return fail(ENOSYS);
     }

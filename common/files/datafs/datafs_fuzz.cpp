@@ -34,7 +34,7 @@ void mem_free(void *pointer)
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
     constexpr std::uint32_t most = 100'000;
-    mem_owner<datafs_zstream_t> stream{datafs_zstream_t::open(data, size)};
+    auto stream = datafs_zstream_t::open(data, size);
     if (!stream)
         return 0;
     std::vector<std::uint8_t> whole(most);

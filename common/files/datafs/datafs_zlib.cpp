@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <limits>
 
-#include "common/base/memory/memory.h"
-
 namespace {
 
 constexpr int any_header = MAX_WBITS + 32;  // the largest window, after a gzip or a zlib header
@@ -25,10 +23,12 @@ datafs_zstream_t::~datafs_zstream_t()
     inflateEnd(&stream_);
 }
 
-datafs_zstream_t *datafs_zstream_t::open(const void *member, std::uint64_t stored_length)
+mem_owner<datafs_zstream_t> datafs_zstream_t::open(const void *member, std::uint64_t stored_length)
 {
     mem_owner<datafs_zstream_t> opened{new (mem_system) datafs_zstream_t{member, stored_length}};
-    return opened && opened->is_ready_ ? opened.release() : nullptr;
+    if (opened && !opened->is_ready_)
+        opened.reset();
+    return opened;
 }
 
 voidpf datafs_zstream_t::allocate(voidpf stream, uInt count, uInt size)

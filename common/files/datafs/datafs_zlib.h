@@ -5,10 +5,12 @@
 
 #include <zlib.h>
 
+#include "common/base/memory/memory.h"
+
 class datafs_zstream_t {
 public:
     // Null when memory is short.
-    static datafs_zstream_t *open(const void *member, std::uint64_t stored_length);
+    static mem_owner<datafs_zstream_t> open(const void *member, std::uint64_t stored_length);
     ~datafs_zstream_t();
     datafs_zstream_t(const datafs_zstream_t &) = delete;
     datafs_zstream_t &operator=(const datafs_zstream_t &) = delete;

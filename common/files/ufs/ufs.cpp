@@ -118,7 +118,7 @@ bool is_node(const ufs_node_t *handle)
 
 void free_node(ufs_node_t &node)
 {
-    mem_free(node.subpath);
+    mem_free(node.subpath);  // or a directory's `dirent`, which is the same pointer
     node = {};
 }
 

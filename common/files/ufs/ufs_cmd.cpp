@@ -315,6 +315,7 @@ int print_piece(int file, const char *offset_text, const char *length_text)
     return CMD_OK;
 }
 
+// Tests the C library's calls too, so it goes through them and not straight to ufs_open().
 int seek_and_print(int argc, char **argv)
 {
     if (argc < 4 || argc % 2 != 0)

@@ -70,7 +70,7 @@ int net_iface_vars_nvram_init(nvram_init_type_t init_type, std::uint32_t, void *
     vars_t &vars = store.slots[iface.iface_enum].vars;
     std::memcpy(&vars, init_loc, sizeof vars);
     if (init_type == NVRAM_OK && is_valid(vars))
-        return 0;
+        return NVRAM_WRITE_IF_CHANGED;
     vars = iface.oem_config.defaults;
     std::memcpy(init_loc, &vars, sizeof vars);
     return NVRAM_WRITE_LOCATION;

@@ -102,7 +102,7 @@ private:
         mutex_guard guard{book.lock_};
         if (init_type == NVRAM_OK) {
             std::memcpy(&record, location, sizeof record);
-            return 0;
+            return NVRAM_WRITE_IF_CHANGED;
         }
         record = {};
         std::memcpy(location, &record, sizeof record);

@@ -4,6 +4,7 @@
 
 #include "common/devices/bootspi/bootspi.h"
 #include "common/devices/eeprom/eeprom.h"
+#include "kits/board/cpu.h"
 
 namespace {
 
@@ -64,7 +65,8 @@ public:
 
     bool read(std::uint32_t address, std::span<std::byte> data) override
     {
-        alignas(64) std::byte piece[64];  // whole cache lines, since the DMA may fill them
+        // Whole cache lines, since the DMA may fill them.
+        alignas(cpu_cache_line_size) std::byte piece[2 * cpu_cache_line_size];
         while (!data.empty()) {
             std::size_t length = std::min(data.size(), sizeof piece);
             if (eeprom_read(chip_, piece, address, static_cast<std::uint32_t>(length)) !=

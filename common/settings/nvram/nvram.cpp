@@ -162,7 +162,7 @@ int register_var(block_store &store, nvram_handle_t **handle, const char *label,
 
     int result = init(init_type, stored ? stored->header.version : 0, location.get(), location_size,
                       user_data);
-    if (result != 0 && result != NVRAM_WRITE_LOCATION)
+    if (result != NVRAM_WRITE_IF_CHANGED && result != NVRAM_WRITE_LOCATION)
         return -1;
     if (!store.is_open() || !store.has_room(label, size))
         return -1;
@@ -194,7 +194,8 @@ void reset(nvram_handle_t &block, nvram_init_type_t reset_type)
     auto before = copy_content(block), location = copy_content(block);
     int result = block.init(reset_type, block.version, location.get(), block.size, block.user_data);
     bool is_new = result == NVRAM_WRITE_LOCATION ||
-                  (result == 0 && std::memcmp(before.get(), location.get(), block.size) != 0);
+                  (result == NVRAM_WRITE_IF_CHANGED &&
+                   std::memcmp(before.get(), location.get(), block.size) != 0);
     // The owner has its defaults now, so they must be stored, however short memory is.
     while (is_new && nvram_set_var(&block, location.get()) != 0)
         tx_thread_sleep(1);

@@ -19,10 +19,9 @@ enum nvram_init_type_t : std::uint8_t {
     NVRAM_RESET_6,
 };
 
-// Answer of an owner that has put the block's new content into the location. After 0 the location
-// is stored as well, if it isn't as it was. After any other answer nothing is stored, and a
-// registration fails.
-constexpr int NVRAM_WRITE_LOCATION = 165;
+// What an owner answers. After anything else nothing is stored, and a registration fails.
+constexpr int NVRAM_WRITE_IF_CHANGED = 0;  // store the location, if it isn't as it was
+constexpr int NVRAM_WRITE_LOCATION = 165;  // store the location: it has the block's new content
 
 // Called once at the registration, and again whenever settings are reset. The location has room for
 // the block, and for the stored one when that is longer. It holds what is stored: with NVRAM_NEW

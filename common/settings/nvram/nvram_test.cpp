@@ -20,7 +20,8 @@ TEST_F(Nvram, tells_owners_what_is_stored)
     });
     run([](test_board &) {
         start_settings_store();
-        owner kept{.answer = 0}, old{.answer = 0}, grown{.answer = 0}, refused{.answer = -5};
+        owner kept{.answer = NVRAM_WRITE_IF_CHANGED}, old{.answer = NVRAM_WRITE_IF_CHANGED},
+            grown{.answer = NVRAM_WRITE_IF_CHANGED}, refused{.answer = -5};
         EXPECT_EQ(add(kept, "KEEP", 3, 8), 0);
         EXPECT_EQ(kept.init_type, NVRAM_OK);
         EXPECT_EQ(kept.location, "changed!");
@@ -57,7 +58,7 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
     });
     run([](test_board &) {
         start_settings_store();
-        owner other{.answer = 0};
+        owner other{.answer = NVRAM_WRITE_IF_CHANGED};
         add(other, "OTHR", 1, 2);
         EXPECT_EQ(other.location, "34");
     });
@@ -66,7 +67,7 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
 // One block gets its defaults back by a reset, the other at the next start.
 TEST_F(Nvram, keeps_the_defaults_of_an_owner_that_says_nothing_of_them)
 {
-    owner reset{.answer = 0, .content = "default"}, restored = reset;
+    owner reset{.answer = NVRAM_WRITE_IF_CHANGED, .content = "default"}, restored = reset;
     run([&](test_board &) {
         start_settings_store();
         add(reset, "REST", 1, 7);
@@ -86,7 +87,7 @@ TEST_F(Nvram, keeps_the_defaults_of_an_owner_that_says_nothing_of_them)
     run([](test_board &) {
         start_settings_store();
         for (const char *label : {"REST", "OLD "}) {
-            owner found{.answer = 0};
+            owner found{.answer = NVRAM_WRITE_IF_CHANGED};
             add(found, label, 1, 7);
             EXPECT_EQ(found.location, "default") << label;
         }

@@ -54,7 +54,7 @@ std::size_t room(test_board &board)
 
 void check(const expected_block &block, std::uint32_t version)
 {
-    owner found{.answer = 0};  // leaves the block as it is
+    owner found{.answer = NVRAM_WRITE_IF_CHANGED};
     add(found, block.label, version, block.size, *block.add);
     char digit = found.init_type == NVRAM_NEW ? nothing : found.location[0];
     EXPECT_TRUE(digit == block.before || digit == block.after)

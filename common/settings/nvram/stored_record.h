@@ -51,7 +51,7 @@ public:
     {
         mutex_guard guard{lock_};
         std::memcpy(&record_, location, sizeof record_);
-        return 0;
+        return NVRAM_WRITE_IF_CHANGED;
     }
     int put(const Record &record, void *location)
     {

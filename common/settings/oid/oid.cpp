@@ -16,8 +16,7 @@ namespace {
 constexpr std::uint32_t longest_string = 16384;
 
 // Namespaces, the modules below them, and the OIDs below those.
-struct oid_node {
-    tree_node tree;
+struct oid_node : tree_node {
     oid_t part = 0;  // the OID, as far as it leads to the node
     const oid_callback_entry_t *entry = nullptr;
 };
@@ -31,12 +30,12 @@ struct {
 
 oid_node *first_child(oid_node &parent)
 {
-    return reinterpret_cast<oid_node *>(tree_first_child(&parent.tree));
+    return static_cast<oid_node *>(tree_first_child(&parent));
 }
 
 oid_node *next_child(oid_node &parent, oid_node &child)
 {
-    return reinterpret_cast<oid_node *>(tree_next_child(&parent.tree, &child.tree));
+    return static_cast<oid_node *>(tree_next_child(&parent, &child));
 }
 
 oid_node *find_child(oid_node &parent, oid_t part)
@@ -66,7 +65,7 @@ void add(const oid_callback_entry_t &entry)
         if (!child) {
             child = new (mem_system) oid_node{.part = entry.oid & level};
             DBG_ASSERT(child != NULL);
-            tree_add_child(&node->tree, &child->tree);
+            tree_add_child(node, child);
         }
         node = child;
     }
@@ -238,8 +237,8 @@ int oid_test_bytearray(oid_t oid, std::uint32_t index, const void *data, std::ui
 
 void oid_register(std::span<const oid_callback_entry_t> entries)
 {
-    if (oids.root.tree.cookie != TREE_COOKIE)
-        tree_node_init(&oids.root.tree);
+    if (oids.root.cookie != TREE_COOKIE)
+        tree_node_init(&oids.root);
     if (!oids.started) {  // there is no lock yet, and no other thread that would register
         add_all(entries);
         return;

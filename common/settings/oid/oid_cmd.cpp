@@ -5,14 +5,6 @@
 
 namespace {
 
-bool read_number(const char *word, std::uint32_t *number)
-{
-    if (str_to_u32(word, number) == 0)
-        return true;
-    cmd_printf("bad integer \"%s\"\n", word);
-    return false;
-}
-
 int print_result(int result)
 {
     if (result != 0)
@@ -51,10 +43,9 @@ int print_bytes(oid_t oid, std::uint32_t index)
 int get(int argc, char **argv)
 {
     std::uint32_t oid, index = 0;
-    if (argc < 2 || argc > 3)
+    if (argc < 2 || argc > 3 || str_to_u32(argv[1], &oid) != 0 ||
+        (argc == 3 && str_to_u32(argv[2], &index) != 0))
         return CMD_USAGE_ERROR;
-    if (!read_number(argv[1], &oid) || (argc == 3 && !read_number(argv[2], &index)))
-        return CMD_ERROR;
     switch (oid_get_type(oid)) {
     case OID_TYPE_STRING:
         return print_result(print_string(oid, index));
@@ -69,14 +60,12 @@ int get(int argc, char **argv)
 int set(int argc, char **argv)
 {
     std::uint32_t oid, index, number;
-    if (argc != 4)
+    if (argc != 4 || str_to_u32(argv[1], &oid) != 0 || str_to_u32(argv[2], &index) != 0)
         return CMD_USAGE_ERROR;
-    if (!read_number(argv[1], &oid) || !read_number(argv[2], &index))
-        return CMD_ERROR;
     if (oid_get_type(oid) == OID_TYPE_STRING)
         return print_result(oid_set_string(oid, index, argv[3]));
-    if (!read_number(argv[3], &number))
-        return CMD_ERROR;
+    if (str_to_u32(argv[3], &number) != 0)
+        return CMD_USAGE_ERROR;
     return print_result(oid_set_uint32(oid, index, number));
 }
 

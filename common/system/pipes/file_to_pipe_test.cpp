@@ -2,7 +2,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/files/ufs/files_fixture.h"
-#include "common/system/pipes/parser_fixture.h"
+#include "common/system/pipes/stand_in_parser.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;
@@ -18,7 +18,7 @@ class FileToPipe : public files_test {};
 
 TEST_F(FileToPipe, feeds_the_connection_manager)
 {
-    test_parser parser{"01"};
+    stand_in_parser parser{"01"};
     static std::string finished;
     write("/tmp/a", "0123456789");
     auto done = [](const char *path, void *user_data) {
@@ -38,7 +38,7 @@ TEST_F(FileToPipe, feeds_the_connection_manager)
 
 TEST_F(FileToPipe, has_a_command)
 {
-    test_parser parser{"01"};
+    stand_in_parser parser{"01"};
     file_to_pipe_cmd_register();
     write("/tmp/a", "012");
     EXPECT_THAT(run_command("file_to_pipe"), HasSubstr("Usage: file_to_pipe <dirpath>"));

@@ -14,6 +14,37 @@ constexpr std::size_t slowest_bytes_per_tick = 5, slowest_bytes_of_document_per_
 
 constexpr std::uint32_t highest_patience_factor = 4;
 
+host_patience usual_patience(host_stage stage)
+{
+    constexpr std::uint32_t second = TX_TICKS_PER_SECOND, minute = 60 * second;
+    const std::uint32_t io_timeout = host_io_timeout_ticks();
+    switch (stage) {  // alone, wanted
+    case host_stage::before_request:
+        return {10 * second, 0};
+    case host_stage::in_request:
+        return {2 * io_timeout, 10 * second};
+    case host_stage::after_answer:
+        return {30 * second, 0};
+    case host_stage::before_job:
+        return {30 * second, 3 * second};
+    case host_stage::before_document:
+        return {5 * minute, 10 * second};
+    case host_stage::in_document:
+        return {5 * minute, io_timeout};
+    case host_stage::may_go_on:
+        return {io_timeout, io_timeout};
+    case host_stage::until_closed:
+        return {50 * second, io_timeout};
+    case host_stage::after_data:
+        return {host_pause_ticks, host_pause_ticks};
+    case host_stage::asks_scanner:
+        return {2 * minute, io_timeout};
+    case host_stage::has_scanner:
+        return {2 * minute, 2 * minute};
+    }
+    return {};
+}
+
 }  // namespace
 
 std::uint32_t host_io_timeout_ticks()
@@ -25,22 +56,7 @@ std::uint32_t host_io_timeout_ticks()
 
 host_patience host_patience_in(host_stage stage)
 {
-    const std::uint32_t io_timeout = host_io_timeout_ticks();
-    const host_patience table[] = {
-        // alone, wanted
-        /* before_request  */ {1000, 0},
-        /* in_request      */ {2 * io_timeout, 1000},
-        /* after_answer    */ {3000, 0},
-        /* before_job      */ {3000, 300},
-        /* before_document */ {30'000, 1000},
-        /* in_document     */ {30'000, io_timeout},
-        /* may_go_on       */ {io_timeout, io_timeout},
-        /* until_closed    */ {5000, io_timeout},
-        /* after_data      */ {host_pause_ticks, host_pause_ticks},
-        /* asks_scanner    */ {12'000, io_timeout},
-        /* has_scanner     */ {12'000, 12'000},
-    };
-    host_patience patience = table[static_cast<std::size_t>(stage)];
+    host_patience patience = usual_patience(stage);
     patience.alone = std::max(patience.alone, patience.wanted);  // the time-out may be set longer
     return patience;
 }

@@ -68,7 +68,7 @@ int load_password(nvram_init_type_t init_type, std::uint32_t, void *location, st
     if (none_is_stored)
         RAND_bytes(stored->data(), static_cast<int>(stored->size()));
     manager.password = *stored;
-    return 0;  // a new one is stored, too
+    return NVRAM_WRITE_IF_CHANGED;
 }
 
 std::string stored_pem()

@@ -107,7 +107,8 @@ std::string digest_of(const header_bytes &header, std::string_view payload)
 
 bool write_and_verify(nv_memory &flash, std::uint32_t address, std::span<const std::byte> data)
 {
-    alignas(64) std::byte stored[step_size];  // whole cache lines, since the DMA may fill them
+    // Whole cache lines, since the DMA may fill them.
+    alignas(cpu_cache_line_size) std::byte stored[step_size];
     for (std::uint32_t at = 0; at < data.size(); at += step_size) {
         auto step = data.subspan(at, std::min(step_size, data.size() - at));
         if (!flash.write(address + at, step) ||
@@ -213,7 +214,7 @@ std::string aclburnflash_version_of(std::span<const char> image)
 std::string aclburnflash_get_stored_version()
 {
     nv_partition_t spare = spare_flash();
-    alignas(64) header_bytes bytes{};  // a whole cache line, since the DMA may fill it
+    alignas(cpu_cache_line_size) header_bytes bytes{};  // whole lines, since the DMA may fill them
     spare.memory->read(spare.start, std::as_writable_bytes(std::span{bytes}));
     return aclburnflash_version_of(bytes);
 }

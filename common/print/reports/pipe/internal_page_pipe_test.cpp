@@ -4,7 +4,7 @@
 #include <string>
 
 #include "common/base/memory/memory.h"
-#include "common/system/pipes/parser_fixture.h"
+#include "common/system/pipes/stand_in_parser.h"
 #include "testing/board_fixture.h"
 
 class InternalPagePipe : public board_test {
@@ -21,7 +21,7 @@ protected:
         EXPECT_EQ(internal_page_pipe_write(std::string(size, ch).data(), size), 1);
     }
 
-    std::optional<test_parser> parser;
+    std::optional<stand_in_parser> parser;
 };
 
 TEST_F(InternalPagePipe, yields_what_was_written_once_it_is_closed)

@@ -78,7 +78,7 @@ int load_copy(nvram_init_type_t init_type, std::uint32_t, void *location, std::u
     if (init_type == NVRAM_OK && is_valid(stored)) {
         machine.config = stored;
         machine.source = reinterpret_cast<const char *>(name);
-        return 0;
+        return NVRAM_WRITE_IF_CHANGED;
     }
     std::memcpy(location, &machine.config, sizeof machine.config);
     return NVRAM_WRITE_LOCATION;

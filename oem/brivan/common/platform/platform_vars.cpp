@@ -68,7 +68,7 @@ int load_plat(nvram_init_type_t init_type, std::uint32_t, void *location, std::u
     }
     plat_check_restore_pending(&init_type);
     if (init_type == NVRAM_OK && vars.plat->io_timeout != 0)
-        return 0;
+        return NVRAM_WRITE_IF_CHANGED;
     plat_record record = *vars.plat;
     restore_settings(record);
     return vars.plat.put(record, location);

@@ -204,21 +204,19 @@ private:
 
     const char *change_record(const std::string &index, const http_pairs &form) const
     {
-        std::uint32_t number = 0;
-        if (str_to_u32(index.c_str(), &number) != 0 || number >= table().size() ||
-            !table()[number].inuse)
+        auto slot = str_to_number<std::uint8_t>(index);
+        if (!slot || *slot >= table().size() || !table()[*slot].inuse)
             return "There is no such entry any more.";
-        Record record = table()[number];
+        Record record = table()[*slot];
         const std::string *version = http_find(form, "version");
         if (version && *version != version_of(variables_of(record)))
             return "Somebody has changed this entry meanwhile. Please look at it again.";
 
-        auto slot = static_cast<std::uint8_t>(number);
         if (http_find(form, "delete"))
-            return finish(remove(slot));
+            return finish(remove(*slot));
         if (const char *fault = fill(record, form))
             return fault;
-        return finish(set(slot, record));
+        return finish(set(*slot, record));
     }
 
     static const char *finish(int result)

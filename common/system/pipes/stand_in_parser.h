@@ -1,4 +1,4 @@
-// parser_fixture.h: the connection manager with one parser, which is the test's own thread. For
+// stand_in_parser.h: the connection manager with one parser, which is the test's own thread. For
 // tests of ports.
 #pragma once
 
@@ -9,10 +9,10 @@
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 
-class test_parser {
+class stand_in_parser {
 public:
     // It is given the data that begins with `signature`.
-    explicit test_parser(std::string_view signature)
+    explicit stand_in_parser(std::string_view signature)
     {
         pwr_mgr_init_objects();
         sys_init_create_flags();
