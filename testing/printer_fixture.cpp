@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "common/pages/status/print_status.h"
+#include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/smech.h"
 #include "common/system/jobs/job_table.h"
 #include "common/system/pipes/host_fixture.h"
@@ -111,6 +112,11 @@ testing::AssertionResult printer_test::wait_for_sheets(std::size_t count)
 testing::AssertionResult printer_test::wait_for_status(print_status word)
 {
     return wait_until([=] { return pec_get_current_printstatus() == word; });
+}
+
+testing::AssertionResult printer_test::wait_for_scanner(std::chrono::nanoseconds limit)
+{
+    return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }, limit);
 }
 
 testing::AssertionResult printer_test::wait_until_idle()

@@ -53,6 +53,8 @@ protected:
                                                       std::chrono::nanoseconds limit = 60s);
     [[nodiscard]] testing::AssertionResult wait_for_sheets(std::size_t count);
     [[nodiscard]] testing::AssertionResult wait_for_status(print_status word);
+    // Until the scanner is ready and scans nothing.
+    [[nodiscard]] testing::AssertionResult wait_for_scanner(std::chrono::nanoseconds limit = 60s);
     // Until all that was sent has been read, no job is left and the engine rests.
     [[nodiscard]] testing::AssertionResult wait_until_idle();
 

@@ -5,6 +5,7 @@
 #include <random>
 #include <unistd.h>
 
+#include "common/print/parsers/pcl/jux_codes.h"
 #include "interpreter/alone/fixture.h"
 #include "interpreter/alone/page_language.h"
 #include "interpreter/alone/sheet.h"
@@ -32,12 +33,11 @@ interpreter_settings with_page_language()
 
 TEST(InterpreterAlone, hands_pages_to_its_host_band_by_band)
 {
-    constexpr int a4 = 2;  // the host's code
     interpreter_run run = interpreter_run_jobs({"PAGE", "PAGE", "PAGE"}, with_page_language());
     EXPECT_EQ(run.exit_code, 0) << run.console;
     ASSERT_EQ(run.pages.size(), 3u) << run.console;
     for (const interpreter_page &page : run.pages) {
-        EXPECT_EQ(page.description.paperSize, a4);
+        EXPECT_EQ(page.description.paperSize, jux_a4);
         EXPECT_EQ(page.description.pixelsPerLine, width);
         std::vector<std::uint8_t> expected;
         for (int line = 0; line < page_lines; ++line)

@@ -10,8 +10,7 @@
 
 enum PageOutputSide : std::int32_t { PAGE_SIMPLEX, PAGE_FRONT, PAGE_BACK };
 
-// What the host is told about a page before its bands come. The codes of media and paper sizes are
-// in output/drivers/page_output_queue.cpp.
+// What the host is told about a page before its bands come.
 struct PageOutputDescription {
     std::uint8_t kind;  // always 11
     std::int32_t bitsPerPixel;
@@ -19,8 +18,8 @@ struct PageOutputDescription {
     std::int32_t pixelsPerLine;  // a whole number of 32-bit words
     std::int32_t xResolution;
     std::int32_t yResolution;
-    std::int32_t mediaType;
-    std::int32_t paperSize;
+    std::int32_t mediaType;     // a jux_media: see jux_codes.h
+    std::int32_t paperSize;     // a jux_paper
     std::int32_t paperSource;   // as the interpreter's option OMPAPERSRC
     std::uint32_t colorFormat;  // a DLcolorFormat
     PageOutputSide side;

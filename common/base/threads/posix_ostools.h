@@ -11,6 +11,7 @@
 
 constexpr int POSIX_THR_PRI_LOWEST = px_lowest_priority;
 constexpr int POSIX_THR_PRI_HIGHEST = px_highest_priority;
+constexpr int posix_middle_priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 
 // Waits without a time-out.
 constexpr std::int32_t posix_wait_forever = -1;

@@ -80,6 +80,6 @@ void copy_continuous_stop()
 void copy_continuous_init()
 {
     tx_event_flags_create(continuous.requests, "copycont");
-    constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
-    posix_create_thread(&continuous.thread, copycont, nullptr, "copycont", stack_size, priority);
+    posix_create_thread(&continuous.thread, copycont, nullptr, "copycont", stack_size,
+                        posix_middle_priority);
 }

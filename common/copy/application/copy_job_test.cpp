@@ -23,7 +23,7 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        ASSERT_TRUE(wait_for_scanner());
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
         events.subject_observer_oid_key = COPYAPP_OBSERVER_ID;
         events.update = [](Observer_t *observer, Subject_t *subject) {

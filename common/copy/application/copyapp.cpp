@@ -270,8 +270,8 @@ void copyapp_init()
     rm_register_resource(resource_copy, COPYAPPID);
     alignas(copy_job) static std::byte storage[sizeof(copy_job)];
     app.job = new (storage) copy_job{notify, copy_begins, copy_has_ended};
-    constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
-    posix_create_thread(&app.thread, copytask, nullptr, "Copy App", stack_size, priority);
+    posix_create_thread(&app.thread, copytask, nullptr, "Copy App", stack_size,
+                        posix_middle_priority);
     copy_continuous_init();
     copyappcmd_init();
 }

@@ -13,6 +13,8 @@ constexpr std::uint32_t record_version = 1;
 
 stored_record<pageNumStatic> counters;
 
+// Doesn't call plat_check_restore_pending(), so that the panel's restore of the defaults keeps the
+// counters. nvram_reset_all_except_platform() clears them.
 int load(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t, std::uintptr_t)
 {
     return init_type == NVRAM_OK ? counters.take(location) : counters.put({}, location);

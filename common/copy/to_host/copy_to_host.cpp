@@ -143,7 +143,8 @@ void send_plane(plane_node *node)
     mem_owner<std::uint8_t> header{new_plane_header(plane)};
     mem_owner<std::uint8_t> status{header ? new_status(cth_plane_data) : nullptr};
     if (!status) {
-        // The host couldn't tell the rows from what follows. To end the copy takes memory, too.
+        // Without them the host can't tell the rows from what follows, so the copy ends. That takes
+        // memory too, so the band is freed first.
         band.reset();
         cth.is_cancelled = true;
         sjm_cancel_job(resource_copy_to_host, COPYTOHOSTID);

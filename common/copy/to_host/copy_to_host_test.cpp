@@ -7,7 +7,6 @@
 #include "common/copy/to_host/status_packet.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/parsers/support/documents_fixture.h"
-#include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/acl.h"
@@ -90,7 +89,7 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        ASSERT_TRUE(wait_for_scanner());
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 

@@ -42,7 +42,8 @@ bool dots_collector::append(const PAGE_DATA &page, const PLANED &band)
     if (rows_.is_empty()) {
         format_ = dots_of_band(band);
         const print_mode_t &mode = *page.print_mode;
-        std::uint32_t expected = page.RASTER_Y * mode.scale_numerator / mode.scale_denominator;
+        std::uint32_t expected =
+            page.RASTER_Y * mode.vertical_numerator / mode.vertical_denominator;
         if (!rows_.reserve(std::max(expected, rows.rows) * rows.row_bytes))
             return false;
     }

@@ -133,8 +133,8 @@ void pipp_pipr_generator::begin_image(const PLANED &plane)
     logger_memlog_printf("CLEARING ACCUMULATOR NOW!\n");
     accum_clear_totals();
 
-    std::uint64_t lines =
-        std::uint64_t{mode().lines_per_page} * mode().scale_numerator / mode().scale_denominator;
+    std::uint64_t lines = std::uint64_t{mode().lines_per_page} * mode().vertical_numerator /
+                          mode().vertical_denominator;
     std::uint64_t size = (lines + most_extra_lines) * print_mode_get_output_line_bytes(&mode());
     if (goes_to_engine_as_it_is() && !has_four_planes() &&
         std::cmp_less(size, print_mlimiter_get_available()))

@@ -197,8 +197,8 @@ TEST_F(Pictures, of_400_dpi_get_three_rows_for_two)
     picture dots = halftone_as(grey, 7, [](print_mode_t &mode) {
         mode.id = mode_400_dpi;
         mode.output_bpp = 4;
-        mode.scale_numerator = 3;
-        mode.scale_denominator = 2;
+        mode.vertical_numerator = 3;
+        mode.vertical_denominator = 2;
         mode.strip_groups = true;
     });
     EXPECT_EQ(dots.rows, 144u + 2);  // the MIP adds two at the end

@@ -65,14 +65,14 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
 // the MIP has, is made by copying rows.
 line_rules plane_halftoner::rules_for(bool is_luminance) const
 {
-    bool copies_rows = mode().scale_denominator == 1;
+    bool copies_rows = mode().vertical_denominator == 1;
     std::uint32_t mip_lag = mip_get_line_delay(mip_.get(), false);
     std::uint32_t mip_tail = mip_get_line_delay(mip_.get(), true) - mip_lag;
     std::uint32_t edger_lag = cfg().edger->bypass || mode().strip_groups ? 0 : 1;
-    return {.copies = copies_rows ? mode().scale_numerator : 1,
-            .numerator = copies_rows ? 1 : mode().scale_numerator,
-            .denominator = mode().scale_denominator,
-            .group = mode().strip_groups ? mode().scale_denominator : 1,
+    return {.copies = copies_rows ? mode().vertical_numerator : 1,
+            .numerator = copies_rows ? 1 : mode().vertical_numerator,
+            .denominator = mode().vertical_denominator,
+            .group = mode().strip_groups ? mode().vertical_denominator : 1,
             .held_lines = mip_lag + edger_lag,
             .extra_lines = planner_.is_at_start() ? edger_lag : mip_tail,
             .white = std::byte{is_luminance ? highest_tone : std::uint8_t{0}}};

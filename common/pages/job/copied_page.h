@@ -31,7 +31,8 @@ enum copy_layout_t : std::uint8_t {
     copy_layout_clone_4x4 = 6,
 };
 
-// One image over several sheets.
+// One image over several sheets. copy_resize_t leaves these numbers free, since
+// copy_choices_t::layout holds either.
 enum copy_poster_t : std::uint8_t {
     copy_poster_none = 0,
     copy_poster_2x2 = 19,

@@ -72,7 +72,7 @@ void print_mode_update(PAGE_DATA *page)
         .lines_per_page = page->RASTER_Y,
         .input_bpp = row->input_bpp == as_the_page ? page->VIDEO_BPP : row->input_bpp,
         .output_bpp = row->output_bpp,
-        .scale_numerator = dot_factor(*page, page->RESOLUTION_Y),
+        .vertical_numerator = dot_factor(*page, page->RESOLUTION_Y),
         .horizontal_factor = dot_factor(*page, page->RESOLUTION_X),
         .output_planes = page->page_output_color_mode == e_Color ? plane_colors : 1u,
         .media_code = page->media_type,

@@ -32,11 +32,11 @@ struct print_mode_t {
     std::uint32_t lines_per_page = 0;  // input rows
     std::uint32_t input_bpp = 0;
     std::uint32_t output_bpp = 0;
-    std::uint32_t scale_numerator = 1;  // vertical
-    std::uint32_t scale_denominator = 1;
+    std::uint32_t vertical_numerator = 1;
+    std::uint32_t vertical_denominator = 1;
     std::uint32_t horizontal_factor = 1;  // 1, or 2 when pixels are doubled
     std::uint32_t output_planes = 1;
-    bool strip_groups = false;  // `scale_denominator` strips go through the hardware together
+    bool strip_groups = false;  // `vertical_denominator` strips go through the hardware together
     media_type_t media_code = media_type_default;
     bool ignore_halftone_alternatives = false;  // see th_halftone_set_config()
 

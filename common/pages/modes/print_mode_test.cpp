@@ -66,6 +66,6 @@ TEST_P(CopyModes, follow_kind_layout_and_quality)
                    .print_mode = &mode};
     print_mode_update(&page);
     EXPECT_EQ(mode.horizontal_factor, expected.factor);
-    EXPECT_EQ(mode.scale_numerator, expected.factor);
+    EXPECT_EQ(mode.vertical_numerator, expected.factor);
     EXPECT_EQ(mode.tone_curves, print_tables_tone_curves(expected.tone, false));
 }

@@ -25,6 +25,7 @@ enum copy_resize_t : std::uint8_t {
     copy_resize_clone_2x2 = 16,
     copy_resize_clone_3x3 = 17,
     copy_resize_clone_4x4 = 18,
+    // 19 to 21 are those of copy_poster_t.
     copy_resize_custom = 22,  // by CopyConf::resize_percentage
     copy_resize_region = 23,  // 100%; the debug command "copy region" sets it
 };

@@ -8,6 +8,7 @@
 #include "common/base/observer/observer.h"
 #include "common/pages/status/status_words.h"
 
+// The key of the observers below: see observer.h.
 constexpr std::uint32_t PrintJobMgr_PrintStatus_ID = 0x50535453;
 
 // The user's answers to a prompt. The arguments mean nothing: callers pass null and zeros.

@@ -141,24 +141,24 @@ void show_screen(std::uint32_t events, const ui_status_rec &status)
 {
     switch (ui_mode_get()) {
     case ui_mode_copying:
-    case UI_STATE_PRINTING:
+    case ui_mode_printing:
         show_work(events, status);
         break;
-    case UI_STATE_SCAN_START:
+    case ui_mode_scanning:
         show_scan_start(events, status);
         break;
-    case UI_STATE_COPY_IDLE:
+    case ui_mode_copy_home:
         show_mode(lamp_on, lamp_off);
         led_status_pattern(status);
         break;
-    case UI_STATE_IDCOPY_IDLE:
-    case UI_STATE_BILLCOPY_IDLE:
-    case UI_STATE_MENU:
+    case ui_mode_id_copy_home:
+    case ui_mode_bill_copy_home:
+    case ui_mode_menu:
         show_mode(lamp_off, lamp_off);
         led_status_pattern(status);
         break;
-    case UI_STATE_SCAN_IDLE:
-    case UI_STATE_SCAN_MERGE_IDLE:
+    case ui_mode_scan_home:
+    case ui_mode_scan_merge_home:
         show_mode(lamp_off, lamp_on);
         led_status_pattern(status);
         break;
@@ -207,7 +207,7 @@ void update_LedSts(std::uint32_t events)
         show_sleep();
     else
         show_screen(events, status);
-    if (!ui_mode_is_pwrsave() && ui_mode_get() != UI_STATE_INIT)
+    if (!ui_mode_is_pwrsave() && ui_mode_get() != ui_mode_none)
         light(lamp_wifi, choose_wifi_lamp());
     panel_link_light(lamps.states);
 }

@@ -161,7 +161,7 @@ panel_key take_waiting()
     pnl_timeout_event_set(MENU_TIMEOUT_CNT_RESTART_EVT);
     if (warmflg_get() == warmup_runs)
         LOG_LINE(panel_log_id, LOG_NOTICE, "get_key: warming up,not reset LP TIMER******\n");
-    else if (ui_mode_get() != UI_STATE_PWRSAVE)
+    else if (ui_mode_get() != ui_mode_power_save)
         pwr_mgr_start_idle_timer();
     return key;
 }

@@ -127,12 +127,12 @@ constexpr panel_menu main_menu = {panel_text::menu_setting, main_items};
 
 uiapp_state_t mfp_uiapp_mainmenu_level1(uiapp_state_t state)
 {
-    ui_mode_set(UI_STATE_MENU);
+    ui_mode_set(ui_mode_menu);
     scan_choices.merges = false;  // scans that START begins here are of single pages
     wifimgr_event_post(led_menu);
     for (;;) {
         uiapp_state_t next = panel_menu_run(main_menu, state);
         if (next != UI_STATE_MENU)
-            return next == UI_STATE_STAY ? panel_home_of(state).home : next;
+            return next == UI_STATE_STAY ? panel_home_of(state).state : next;
     }
 }

@@ -149,14 +149,14 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
     return screen.result();
 }
 
-void panel_menu_open(const panel_menu &menu, panel_screen &home)
+void panel_menu_open(const panel_menu &menu, panel_screen &screen)
 {
-    const panel_home &states = home.home();
-    uiapp_state_t next = panel_menu_run(menu, states.home);
+    const panel_home &home = screen.home();
+    uiapp_state_t next = panel_menu_run(menu, home.state);
     // The home doesn't leave for its own state: it would begin anew, and forget what was chosen for
     // the next job.
-    if (next != UI_STATE_STAY && next != states.home)
-        home.leave(next == UI_STATE_MENU ? states.menu : next);
+    if (next != UI_STATE_STAY && next != home.state)
+        screen.leave(next == UI_STATE_MENU ? home.menu : next);
 }
 
 uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t state)

@@ -47,7 +47,7 @@ struct panel_menu {
 uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state);
 
 // The same from a home, which goes on, or leaves when the menu leads elsewhere.
-void panel_menu_open(const panel_menu &menu, panel_screen &home);
+void panel_menu_open(const panel_menu &menu, panel_screen &screen);
 
 // What START does in the innermost open menu that has an action for it. For screens that a menu's
 // item runs.

@@ -17,7 +17,7 @@ protected:
         mfp_uiapp_scan_config_init();
     }
 
-    page_texts page(std::uint8_t language = ipage_english)
+    page_texts page(ipage_language language = ipage_english)
     {
         return build(content_menu_setting_page, language).at(0);
     }

@@ -127,6 +127,7 @@ constexpr panel_menu_item system_items[] = {
     {.text = panel_text::restore_set, .submenu = &restore_menu},
     {.text = panel_text::sleep_time_set, .submenu = &sleep_menu},
     {.text = panel_text::auto_off_set, .is_shown = has_power_switch, .submenu = &off_menu},
+    // The menu of models without a network ends here.
     {.text = panel_text::network_set,
      .is_shown = menu_has_network,
      .submenu = &network_settings_menu},

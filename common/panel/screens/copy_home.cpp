@@ -154,14 +154,14 @@ uiapp_state_t panel_home_tell_of_paper(const panel_screen &screen)
     pwr_mgr_start_idle_timer();
     uiapp_state_t next = UI_STATE_STAY;
     while (next == UI_STATE_STAY)  // the return key doesn't end the question, which wants an answer
-        next = panel_menu_run(paper_question, screen.home().home);
+        next = panel_menu_run(paper_question, screen.home().state);
     ui_tray_paper_sts_change_notify(tray_paper_unchanged);
     return next == UI_STATE_BACK ? UI_STATE_STAY : next;
 }
 
 uiapp_state_t CP_idle(uiapp_state_t state)
 {
-    ui_mode_set(state);
+    ui_mode_set(ui_mode{state});
     wifimgr_event_post(led_redraw);
     copy_choices_reset(kind_of(state));
     panel_screen screen{state, screen_is_home};

@@ -63,7 +63,7 @@ private:
         uiapp_state_t next = jobsts_new(screen_.home().copying, screen_.status);
         if (panel_is_copy_job(ui_app_status_jobtype_get()))
             return true;
-        screen_.leave(panel_is_job_screen(next) ? next : screen_.home().home);
+        screen_.leave(panel_is_job_screen(next) ? next : screen_.home().state);
         return false;
     }
 
@@ -144,7 +144,7 @@ bool CP_has_lost_copies()
 
 uiapp_state_t CP_tell_of_loss(uiapp_state_t state)
 {
-    ui_mode_set(state);
+    ui_mode_set(ui_mode{state});
     wifimgr_event_post(led_redraw);
     panel_screen screen{state, screen_is_notice};
     bool is_shown = false;  // an error may be on the display first

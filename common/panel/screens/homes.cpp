@@ -25,7 +25,7 @@ constexpr panel_home homes[] = {
 const panel_home &panel_home_of(uiapp_state_t state)
 {
     auto belongs = [state](const panel_home &each) {
-        return state == each.home || state == each.menu || state == each.copying ||
+        return state == each.state || state == each.menu || state == each.copying ||
                state == each.scanning || state == each.printing || state == each.power_save;
     };
     const panel_home *found = std::ranges::find_if(homes, belongs);

@@ -7,7 +7,7 @@
 #include "common/panel/screens/ui_state.h"
 
 struct panel_home {
-    uiapp_state_t home;
+    uiapp_state_t state;
     panel_key key;  // leads here
     // The states that the other screens are entered with from here. Homes for scans share some.
     uiapp_state_t menu;

@@ -4,7 +4,7 @@
 #include "common/panel/panel_log.h"
 #include "common/panel/status/panel_events.h"
 
-next_page_question::next_page_question(std::uint8_t working_mode) : working_mode_{working_mode}
+next_page_question::next_page_question(ui_mode working_mode) : working_mode_{working_mode}
 {
     ui_mode_set(working_mode);
     wifimgr_event_post(led_working);

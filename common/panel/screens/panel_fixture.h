@@ -6,7 +6,6 @@
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/ui_state.h"
-#include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
 #include "machine/operator/operator.h"
 #include "testing/printer_fixture.h"
@@ -29,7 +28,7 @@ protected:
     // Waits until the scanner is ready. From then on it makes pages up, and moves nothing.
     void make_up_scans()
     {
-        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        ASSERT_TRUE(wait_for_scanner());
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 

@@ -55,7 +55,7 @@ bool wake_if_needed(const ui_status_rec &status, std::uint32_t events, panel_key
 uiapp_state_t UI_pwrsave(uiapp_state_t state)
 {
     const panel_home &home = panel_home_of(state);
-    ui_mode_set(UI_STATE_PWRSAVE);
+    ui_mode_set(ui_mode_power_save);
     scan_choices.destination = scan_to_pc;  // the next user may be somebody else
     wifimgr_event_post(led_sleep);
     LOG_LINE(panel_log_id, LOG_NOTICE, "UI_pwrsave: enter,T:%d\n", tx_time_get());
@@ -76,8 +76,8 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
     }
     pnl_sts_event_clear(UI_EVT_PWRSAVE);
     pwr_mgr_start_idle_timer();
-    ui_mode_set(home.home);
-    LOG_LINE(panel_log_id, LOG_NOTICE, "UI_pwrsave: abort power sts_to:%d,T:%d\n", home.home,
+    ui_mode_set(ui_mode{home.state});
+    LOG_LINE(panel_log_id, LOG_NOTICE, "UI_pwrsave: abort power sts_to:%d,T:%d\n", home.state,
              tx_time_get());
-    return home.home;
+    return home.state;
 }

@@ -12,7 +12,7 @@
 uiapp_state_t UI_printing(uiapp_state_t state)
 {
     LOG_LINE(panel_log_id, LOG_NOTICE, "UI_printing:md from:%d\n", state);
-    ui_mode_set(UI_STATE_PRINTING);
+    ui_mode_set(ui_mode_printing);
     wifimgr_event_post(led_working);
     std::uint32_t cancelled_job = 0;
     panel_screen screen{state, screen_of_job};
@@ -31,7 +31,7 @@ uiapp_state_t UI_printing(uiapp_state_t state)
         bool prints = panel_is_print_job(ui_app_status_jobtype_get());
         uiapp_state_t next = jobsts_new(state, screen.status);
         if (!prints) {
-            screen.leave(panel_is_job_screen(next) ? next : screen.home().home);
+            screen.leave(panel_is_job_screen(next) ? next : screen.home().state);
             pwr_mgr_start_idle_timer();
         } else if (screen.status.msgT == MSG_JOB && !notify_delay_active()) {
             bool is_cancelling =

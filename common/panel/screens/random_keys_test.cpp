@@ -82,7 +82,7 @@ protected:
     // The home shows the zoom in percent, unless a notice covers it.
     bool shows_copy_home()
     {
-        return ui_mode_get() == UI_STATE_COPY_IDLE && look().find('%') != std::string::npos;
+        return ui_mode_get() == ui_mode_copy_home && look().find('%') != std::string::npos;
     }
 
     // Puts everything right until it stays so: a jam that was ordered may only come now, and the

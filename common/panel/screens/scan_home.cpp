@@ -42,7 +42,7 @@ void handle_key(panel_screen &screen)
 
 uiapp_state_t scan_idle(uiapp_state_t state)
 {
-    ui_mode_set(state == UI_STATE_SCAN_MERGE_IDLE ? state : UI_STATE_SCAN_IDLE);
+    ui_mode_set(state == UI_STATE_SCAN_MERGE_IDLE ? ui_mode_scan_merge_home : ui_mode_scan_home);
     scan_choices.merges = state == UI_STATE_SCAN_MERGE_IDLE;
     wifimgr_event_post(led_redraw);
     panel_screen screen{state, screen_is_home};

@@ -37,7 +37,7 @@ private:
         uiapp_state_t next = jobsts_new(state_, screen_.status);
         if (panel_is_scan_job(ui_app_status_jobtype_get()) || !informsgconfirm_get())
             return true;
-        screen_.leave(panel_is_job_screen(next) ? next : screen_.home().home);
+        screen_.leave(panel_is_job_screen(next) ? next : screen_.home().state);
         return false;
     }
 
@@ -109,7 +109,7 @@ private:
 
     uiapp_state_t state_;
     panel_screen screen_;
-    next_page_question question_{UI_STATE_SCAN_START};
+    next_page_question question_{ui_mode_scanning};
     std::uint32_t cancelled_job_ = 0;
 };
 

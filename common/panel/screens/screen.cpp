@@ -271,8 +271,8 @@ void panel_screen::handle_common_key()
 {
     if (kind_ == screen_is_menu && events & UI_EVT_MENU_TIMEOUT) {
         const panel_home &home = *panel_home_by_key(home_.key);  // not that of merged scans
-        LOG_LINE(panel_log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home.home);
-        leave(home.home);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home.state);
+        leave(home.state);
         return;
     }
     if (key == KEY_WIFI || key == KEY_WIFI_HOLD) {
@@ -283,7 +283,7 @@ void panel_screen::handle_common_key()
         bool is_here = kind_ == screen_is_home && other->key == home_.key;
         bool may_leave = warmflg_get() != warmup_runs || key == KEY_SCAN;
         if (!is_here && may_leave)
-            leave(other->home);
+            leave(other->state);
     }
 }
 

@@ -88,7 +88,7 @@ TEST_F(Screens, show_a_print_job_and_cancel_it)
     press("stop");
     ASSERT_TRUE(wait_until_idle());
     EXPECT_LT(sheets.size(), 200);
-    EXPECT_TRUE(wait_until([] { return ui_mode_get() == UI_STATE_IDCOPY_IDLE; }));
+    EXPECT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_id_copy_home; }));
 }
 
 TEST_F(Screens, go_on_after_paper_ran_out)
@@ -100,7 +100,7 @@ TEST_F(Screens, go_on_after_paper_ran_out)
     order("tap start");
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 3);
-    EXPECT_TRUE(wait_until([] { return ui_mode_get() == UI_STATE_COPY_IDLE; }));
+    EXPECT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copy_home; }));
 }
 
 TEST_F(Screens, name_an_open_cover)
@@ -195,7 +195,7 @@ TEST_F(Screens, sleep_and_wake_by_the_power_key)
 {
     order("press power");
     EXPECT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }));
-    EXPECT_EQ(ui_mode_get(), UI_STATE_PWRSAVE);
+    EXPECT_EQ(ui_mode_get(), ui_mode_power_save);
     board.run_for(3s);
     press("power");
     board.run_for(700ms);

@@ -100,7 +100,7 @@ uiapp_state_t run_screen(uiapp_state_t state)
         return state >= row.first && state <= row.last;
     };
     const screen_row *row = std::ranges::find_if(screens, belongs);
-    uiapp_state_t home = panel_home_of(state).home, next = UI_STATE_COPY_IDLE;
+    uiapp_state_t home = panel_home_of(state).state, next = UI_STATE_COPY_IDLE;
     if (state == home && CP_has_lost_copies())
         next = CP_tell_of_loss(state);
     else if (row != std::end(screens))

@@ -3,7 +3,7 @@
 namespace {
 
 struct {
-    std::uint8_t mode = UI_STATE_INIT;
+    ui_mode mode = ui_mode_none;
     ui_warmup warmup = warmup_not_started;
     bool idle_reached = false;
     bool update_runs = false;
@@ -11,19 +11,19 @@ struct {
 
 }  // namespace
 
-std::uint8_t ui_mode_get()
+ui_mode ui_mode_get()
 {
     return ui.mode;
 }
 
-void ui_mode_set(std::uint8_t mode)
+void ui_mode_set(ui_mode mode)
 {
     ui.mode = mode;
 }
 
 bool ui_mode_is_pwrsave()
 {
-    return ui.mode == UI_STATE_PWRSAVE;
+    return ui.mode == ui_mode_power_save;
 }
 
 ui_warmup warmflg_get()

@@ -49,13 +49,23 @@ enum uiapp_state_t : std::uint8_t {
     UI_STATE_PWRSAVE_FROM_SCAN = 124,
 };
 
-// The screen on show: the home's state, UI_STATE_MENU, UI_STATE_PRINTING, UI_STATE_SCAN_START while
-// anything is scanned, UI_STATE_PWRSAVE, or one of these two. UI_STATE_INIT until one of them is
-// shown.
-constexpr std::uint8_t ui_mode_copying = 8;
-constexpr std::uint8_t ui_mode_next_page = 45;  // a copy or scan waits for the next original
-std::uint8_t ui_mode_get();
-void ui_mode_set(std::uint8_t mode);
+// The screen on show. That of a home has the number of the home's state.
+enum ui_mode : std::uint8_t {
+    ui_mode_none = 0,  // until one of the others is shown
+    ui_mode_power_save = 7,
+    ui_mode_copying = 8,
+    ui_mode_scanning = 13,
+    ui_mode_copy_home = UI_STATE_COPY_IDLE,
+    ui_mode_id_copy_home = UI_STATE_IDCOPY_IDLE,
+    ui_mode_bill_copy_home = UI_STATE_BILLCOPY_IDLE,
+    ui_mode_scan_home = UI_STATE_SCAN_IDLE,
+    ui_mode_scan_merge_home = UI_STATE_SCAN_MERGE_IDLE,
+    ui_mode_menu = 35,
+    ui_mode_printing = 36,
+    ui_mode_next_page = 45,  // a copy or scan waits for the next original
+};
+ui_mode ui_mode_get();
+void ui_mode_set(ui_mode mode);
 // Whether the power-save screen is on show.
 bool ui_mode_is_pwrsave();
 

@@ -3,7 +3,6 @@
 #include "common/panel/display/panel_display.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/sys_status.h"
-#include "common/scan/manager/scanman.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/printer_fixture.h"
 
@@ -14,7 +13,7 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        ASSERT_TRUE(wait_for_scanner());
         board.run_for(500ms);
     }
 

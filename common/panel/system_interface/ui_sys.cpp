@@ -49,7 +49,7 @@ void ui_sys_init()
     SysInitRegister(1);
     static px_thread *thread;
     posix_create_thread(&thread, ui_sys_level1_init, nullptr, "ui_sys level-1 init", stack_size,
-                        (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2);
+                        posix_middle_priority);
 }
 
 void ui_sys_notify_ui_of_event(const char *module, const char *event, ui_sys_data_block_t *data)

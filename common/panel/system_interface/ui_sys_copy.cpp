@@ -244,7 +244,7 @@ void ui_sys_contcopy_stop()
 
 void ui_sys_contscan_start()
 {
-    scan_continuous_start(0);  // without end
+    scan_continuous_start(scan_without_end);
     ui_sys_status_post("contscan", "scan_running");
 }
 

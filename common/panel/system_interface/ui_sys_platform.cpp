@@ -110,7 +110,7 @@ void ui_sys_set_default_language(std::uint8_t language)
     string_mgr_set_default_language(language);
 }
 
-const char *ui_sys_get_firmware_date_code()
+const char *ui_sys_get_firmware_version()
 {
     const char *version = "";
     plat_get_firmware_version(&version);

@@ -52,8 +52,7 @@ void ui_sys_set_language(std::uint8_t language);
 std::uint8_t ui_sys_get_default_language();
 void ui_sys_set_default_language(std::uint8_t language);
 
-// The firmware's version.
-const char *ui_sys_get_firmware_date_code();
+const char *ui_sys_get_firmware_version();
 
 // --- USB. A change holds from the next start on.
 

@@ -139,7 +139,7 @@ TEST_F(SystemInterface, tries_to_feed_again_when_the_user_says_so)
 
 TEST_F(SystemInterface, names_an_open_feeder)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    ASSERT_TRUE(wait_for_scanner());
     scanman_obs_set_status(SCANMAN_ADF_COVER_OPEN, 1);
     EXPECT_TRUE(wait_for_state(word_ADF_cover_open));
     scanman_obs_set_status(SCANMAN_ADF_COVER_OPEN, 0);
@@ -148,7 +148,7 @@ TEST_F(SystemInterface, names_an_open_feeder)
 
 TEST_F(SystemInterface, starts_one_copy_at_a_time_and_counts_its_sheets)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    ASSERT_TRUE(wait_for_scanner());
     scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     CopyConf conf = copyapp_nvram_get_saved_copy_conf();
     conf.copies = 2;
@@ -170,7 +170,7 @@ TEST_F(SystemInterface, starts_one_copy_at_a_time_and_counts_its_sheets)
 
 TEST_F(SystemInterface, cancels_a_copy_that_is_scanned_and_waits_for_paper)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    ASSERT_TRUE(wait_for_scanner());
     scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     order("unload");
     ASSERT_TRUE(ui_sys_copy_startjob(copyapp_nvram_get_saved_copy_conf()));
@@ -183,7 +183,7 @@ TEST_F(SystemInterface, cancels_a_copy_that_is_scanned_and_waits_for_paper)
 
 TEST_F(SystemInterface, forgets_a_copy_that_is_cancelled_before_its_turn)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    ASSERT_TRUE(wait_for_scanner());
     order("unload");
     test_job job{{test_page{}}};
     ASSERT_TRUE(wait_for_state(word_paper_out));

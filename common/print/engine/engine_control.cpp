@@ -46,7 +46,7 @@ struct {
 
 // --- what keeps a page from being picked
 
-// Without a page: what would keep any but a report.
+// Without a page: what would keep any but a report, apart from an empty tray.
 std::optional<print_status> obstacle_for(const PAGE_DATA *page)
 {
     if (control.cover_is_open)

@@ -23,7 +23,7 @@ struct {
     std::uint32_t bytes_read = 0;
 } collector;
 
-void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t language_index)
+void build(std::uint8_t page_type, std::uint16_t product_id, ipage_language language)
 {
     if (page_type == ipage_no_page)
         return;
@@ -31,7 +31,7 @@ void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t langua
         LOG_LINE(print_log_id, LOG_ERR, "Internal Page:unknow page type = %d\n", page_type);
         return;
     }
-    collector.builders[page_type](collector.writer, product_id, language_index);
+    collector.builders[page_type](collector.writer, product_id, language);
 }
 
 bool allocate_buffer()
@@ -78,7 +78,7 @@ bool ipage_is_busy()
 }
 
 ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
-                                        std::uint8_t language_index)
+                                        ipage_language language)
 {
     if (ipage_is_busy()) {
         LOG_LINE(print_log_id, LOG_NOTICE,
@@ -92,7 +92,7 @@ ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t pr
              "Internal Page:------------collect 0x%x start with time = %d\n", page_type,
              tx_time_get());
     ipage_page_count = 0;
-    build(page_type, product_id, language_index);
+    build(page_type, product_id, language);
     if (collector.writer.failed) {
         LOG_LINE(print_log_id, LOG_ERR, "Internal Page:job of type %d is incomplete, not printed\n",
                  page_type);

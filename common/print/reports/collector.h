@@ -4,15 +4,16 @@
 
 #include <cstdint>
 
+#include "common/print/reports/writer/text.h"
 #include "common/print/reports/writer/writer.h"
 
 // How many pages the job being built prints. Builders raise it.
 extern std::uint32_t ipage_page_count;
 
-// Appends one or more pages. `product_id` is the printer's USB product number, and `language_index`
-// an ipage_language. The result is ignored.
+// Appends one or more pages. `product_id` is the printer's USB product number. The result is
+// ignored.
 using ipage_builder = int (*)(ipage_writer &writer, std::uint16_t product_id,
-                              std::uint8_t language_index);
+                              ipage_language language);
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder);
 bool ipage_has_builder(std::uint32_t page_type);
 
@@ -27,7 +28,7 @@ enum ipage_collect_result : int {
 
 // Builds a job and has the interpreter read it. Without a builder for the type, the job is empty.
 ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
-                                        std::uint8_t language_index);
+                                        ipage_language language);
 
 // --- for the interpreter's input
 

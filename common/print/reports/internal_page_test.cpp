@@ -102,7 +102,7 @@ TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
 
 TEST_F(Reports, leave_nothing_behind_whatever_they_come_to)
 {
-    ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
+    ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, ipage_language) {
         while (!writer.failed)
             ipage_put_job_head(writer);
         return 1;
@@ -188,7 +188,7 @@ TEST_F(Reports, print_at_the_end_of_the_cartridges_life)
 TEST_F(Reports, carry_qr_codes_that_a_reader_understands)
 {
     static std::string text;
-    ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t language) {
+    ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, ipage_language language) {
         ipage_begin_job(writer, language);
         EXPECT_TRUE(ipage_draw_qr_code(writer, 300, 300, text.c_str()));
         ipage_end_job(writer);

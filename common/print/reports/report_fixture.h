@@ -19,6 +19,7 @@
 #include "common/print/reports/writer/text.h"
 #include "common/system/platform/platform.h"
 #include "machine/engine/sheet.h"
+#include "machine/panel/panel_reader.h"
 #include "oem/brivan/common/platform/machine_config.h"
 #include "testing/board_fixture.h"
 #include "testing/host_tool.h"
@@ -133,20 +134,10 @@ private:
                      std::bit_cast<float>(attributes_[CharSize][0])};
         for (std::uint32_t code : attributes_[TextData]) {
             bool is_latin = attributes_[SymbolSet][0] != ipage_second_font_symbol_set;
-            append(run.text, is_latin ? static_cast<char16_t>(code)
-                                      : ipage_chinese_characters().at(code - 1));
+            machine::append_utf8(run.text, is_latin ? static_cast<char16_t>(code)
+                                                    : ipage_chinese_characters().at(code - 1));
         }
         return run;
-    }
-
-    static void append(std::string &text, char16_t ch)
-    {
-        if (ch < 0x80)
-            text += static_cast<char>(ch);
-        else if (ch < 0x800)
-            text += {char(0xC0 | ch >> 6), char(0x80 | (ch & 63))};
-        else
-            text += {char(0xE0 | ch >> 12), char(0x80 | (ch >> 6 & 63)), char(0x80 | (ch & 63))};
     }
 
     byte_reader in_;
@@ -174,7 +165,7 @@ inline void expect_tidy(const page_texts &page)
 }
 
 // Runs a builder, and reads its pages back. Checks their layout, and that they were counted.
-inline std::vector<page_texts> build(auto builder, std::uint8_t language = ipage_english)
+inline std::vector<page_texts> build(auto builder, ipage_language language = ipage_english)
 {
     static std::vector<std::uint8_t> buffer(ipage_buffer_size);
     ipage_writer writer{.buffer = buffer.data()};

@@ -108,7 +108,7 @@ void notify(listener_list list)
 {
     for (consumable_listener_t listener : list) {
         if (listener)
-            listener(0);
+            listener(toner_cartridge);
     }
 }
 

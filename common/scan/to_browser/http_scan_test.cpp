@@ -24,11 +24,6 @@ protected:
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 
-    [[nodiscard]] testing::AssertionResult wait_for_scanner()
-    {
-        return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; });
-    }
-
     static std::string post_request(const std::string &target, const std::string &form = {})
     {
         return "POST " + target +

@@ -5,7 +5,6 @@
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
-#include "common/scan/manager/scanman.h"
 #include "common/scan/manager/scantofile_obs.h"
 #include "common/scan/support/scan_config.h"
 #include "common/settings/nvram/nvram.h"
@@ -24,7 +23,7 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        ASSERT_TRUE(wait_for_scanner());
         ASSERT_TRUE(wait_until([] { return scantofile_obs_get_status() == SCANTOFILE_IDLE; }));
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
         listening_ = test_socket::listen(control_port);
@@ -59,7 +58,7 @@ protected:
     void expect_end()
     {
         EXPECT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
-        EXPECT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        EXPECT_TRUE(wait_for_scanner());
 
         EXPECT_EQ(files_in_tmp(), 0);
     }

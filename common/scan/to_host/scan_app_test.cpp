@@ -93,12 +93,12 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        ASSERT_TRUE(wait_for_scanner());
+        ASSERT_TRUE(wait_until_scans_end());
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
         computer.emplace();
     }
 
-    [[nodiscard]] testing::AssertionResult wait_for_scanner()
+    [[nodiscard]] testing::AssertionResult wait_until_scans_end()
     {
         return wait_until(
             [] { return scanman_get_state() == SMSTATE_IDLE && sjm_get_active_job_count() == 0; },
@@ -141,7 +141,7 @@ protected:
     void release(scanning_host &by)
     {
         EXPECT_EQ(status_of(by, ReleaseScanResource), e_Success);
-        EXPECT_TRUE(wait_for_scanner());
+        EXPECT_TRUE(wait_until_scans_end());
         EXPECT_TRUE(wait_until([&] { return !by.is_served(); }, 150s));
     }
 
@@ -161,7 +161,7 @@ protected:
         computer->takes_nothing = true;
         board.run_for(4s);
         sjm_cancel_current_job();
-        ASSERT_TRUE(wait_for_scanner());
+        ASSERT_TRUE(wait_until_scans_end());
     }
 
     std::map<std::uint32_t, int> others;  // the messages that were passed over
@@ -371,7 +371,7 @@ TEST_P(ScanAppEnds, free_the_scanner_and_all_memory)
         break;
     case cut::panel_cancels:
         sjm_cancel_current_job();
-        ASSERT_TRUE(wait_for_scanner()) << "before the host releases it";
+        ASSERT_TRUE(wait_until_scans_end()) << "before the host releases it";
         release(*computer);
         break;
     case cut::host_releases:
@@ -379,11 +379,11 @@ TEST_P(ScanAppEnds, free_the_scanner_and_all_memory)
         break;
     case cut::host_goes:
         computer->has_left = true;
-        ASSERT_TRUE(wait_for_scanner());
+        ASSERT_TRUE(wait_until_scans_end());
         computer->has_left = false;
         break;
     case cut::host_is_silent:
-        ASSERT_TRUE(wait_for_scanner());
+        ASSERT_TRUE(wait_until_scans_end());
         break;
     }
     EXPECT_TRUE(wait_until([&] { return !computer->is_served(); }, 150s));

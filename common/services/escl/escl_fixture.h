@@ -7,7 +7,6 @@
 
 #include "common/network/http/client_fixture.h"
 #include "common/network/xml/xml.h"
-#include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
 #include "common/services/escl/escl_terms.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
@@ -80,11 +79,6 @@ protected:
             return;
         adfsensor_init();  // with a mechanism, its driver does that
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
-    }
-
-    [[nodiscard]] testing::AssertionResult wait_for_scanner(std::chrono::nanoseconds limit = 60s)
-    {
-        return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }, limit);
     }
 
     void put_two_sheets_into_the_feeder()

@@ -110,7 +110,6 @@ constexpr std::uint32_t boot_size = 0x10000;
 constexpr std::uint32_t container_size = 0x100000;
 constexpr std::uint32_t backup_log_size = 0x20000;
 constexpr std::uint32_t least_firmware_size = 0x100000;
-constexpr std::uint32_t longest_erase_size = 0x10000;  // the partitions begin at its multiples
 
 nv_partition_t partitions[NV_PARTITIONS] = {
     {"boot"}, {"firmware"}, {"container"}, {"backup log"}, {"eeprom"},
@@ -131,7 +130,7 @@ void nv_open_memories()
 
     std::uint32_t size = flash.open();
     if (size < boot_size + least_firmware_size + container_size + backup_log_size ||
-        longest_erase_size % flash.erase_size() != 0)
+        nv_longest_erase_size % flash.erase_size() != 0)
         return;
     std::uint32_t backup_log = size - backup_log_size;
     std::uint32_t container = backup_log - container_size;

@@ -12,6 +12,10 @@ inline bool nv_is_erased(std::span<const std::byte> bytes)
     return std::ranges::all_of(bytes, [](std::byte byte) { return byte == nv_erased; });
 }
 
+// The longest erase block of a flash chip; that of any other chip divides it. The partitions of the
+// flash begin at its multiples.
+constexpr std::uint32_t nv_longest_erase_size = 0x10000;
+
 class nv_memory {
 public:
     virtual ~nv_memory() = default;

@@ -18,7 +18,6 @@ namespace {
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 14);
 constexpr std::uint32_t mailbox_size = 100;
 constexpr std::uint32_t stack_size = 8192;
-constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 
 // Pipes are looked at in turns, so that a slow or endless one doesn't block the others.
 constexpr unsigned looks_in_a_turn = 64;
@@ -574,5 +573,5 @@ void connect_mgr_init()
         return first_to_call(waits) != nullptr;
     });
     posix_create_thread(&cm.thread, connect_mgr_thread, nullptr, "connect_mgr", stack_size,
-                        priority);
+                        posix_middle_priority);
 }

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "common/print/parsers/pcl/jux_codes.h"
 #include "interpreter/host/testing.h"
 #include "interpreter/output/queue/page_queue.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -135,8 +136,8 @@ TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
     EXPECT_EQ(page.description.pixelsPerLine, 4992);  // in whole words
     EXPECT_EQ(page.description.lines, page_height - 2 * margin);
     EXPECT_EQ(page.description.bitsPerPixel, 1);
-    EXPECT_EQ(page.description.mediaType, 2);  // ENVELOPE
-    EXPECT_EQ(page.description.density, 2);    // LEVEL2
+    EXPECT_EQ(page.description.mediaType, jux_envelope);
+    EXPECT_EQ(page.description.density, 2);  // LEVEL2
     EXPECT_EQ(page.description.side, PAGE_BACK);
     EXPECT_EQ(page.description.copies, 2);
     EXPECT_EQ(page.description.tray1Locked, 1);
@@ -146,9 +147,9 @@ TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
     struct {
         int size, code;
         bool is_known;
-    } cases[] = {{OMpaper::A5L, 226, true},    {OMpaper::A4, 2, true},
-                 {OMpaper::LETTER, 0, true},   {OMpaper::MONSTER, 0, true},
-                 {OMpaper::UNKNOWN, 0, false}, {no_paper, 0, false}};
+    } cases[] = {{OMpaper::A5L, jux_a5l, true},         {OMpaper::A4, jux_a4, true},
+                 {OMpaper::LETTER, jux_letter, true},   {OMpaper::MONSTER, jux_letter, true},
+                 {OMpaper::UNKNOWN, jux_letter, false}, {no_paper, jux_letter, false}};
     for (const auto &[size, code, is_known] : cases) {
         console.clear();
         queue.paperSize = static_cast<std::uint16_t>(size);

@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <span>
 
+#include "common/print/parsers/pcl/jux_codes.h"
 #include "interpreter/host/host.h"
 #include "interpreter/output/drivers/odhdw.h"
 #include "interpreter/output/queue/page_queue.h"
@@ -40,9 +41,10 @@ struct option_code {
 };
 
 constexpr option_code media_codes[] = {
-    {OMpaperType::LABELS, 6},       {OMpaperType::PREPRINTED, 5}, {OMpaperType::CARDSTOCK, 4},
-    {OMpaperType::TRANSPARENCY, 3}, {OMpaperType::ENVELOPE, 2},   {OMpaperType::TOUGH, 1},
-    {OMpaperType::PLAIN, 0},
+    {OMpaperType::LABELS, jux_labels},       {OMpaperType::PREPRINTED, jux_preprinted},
+    {OMpaperType::CARDSTOCK, jux_cardstock}, {OMpaperType::TRANSPARENCY, jux_transparency},
+    {OMpaperType::ENVELOPE, jux_envelope},   {OMpaperType::TOUGH, jux_tough},
+    {OMpaperType::PLAIN, jux_plain},
 };
 constexpr option_code density_codes[] = {
     {OMdensity::LEVEL4, 4}, {OMdensity::LEVEL3, 3}, {OMdensity::LEVEL2, 2},
@@ -50,33 +52,33 @@ constexpr option_code density_codes[] = {
 };
 constexpr option_code lock_codes[] = {{OMtrayLock::LOCKED, 1}, {OMtrayLock::UNLOCKED, 0}};
 constexpr option_code paper_codes[] = {
-    {OMpaper::A5L, 226},
-    {OMpaper::B6, 222},
-    {OMpaper::ZL, 221},
-    {OMpaper::BIG32K, 215},
-    {OMpaper::S32K, 216},
-    {OMpaper::PCL5CUSTOM, 101},
-    {OMpaper::SIXTEENK195X270, 213},
-    {OMpaper::SIXTEENK184X260, 214},
-    {OMpaper::OFICIO, 218},
-    {OMpaper::FOLIO, 217},
-    {OMpaper::STATEMENT, 219},
-    {OMpaper::JPOST, 14},
-    {OMpaper::CUSTOM, 227},
-    {OMpaper::JISB5, 11},
-    {OMpaper::C6, 220},
-    {OMpaper::C5, 8},
-    {OMpaper::DL, 9},
-    {OMpaper::MONARCH, 7},
-    {OMpaper::COM10, 6},
-    {OMpaper::LEGAL, 1},
-    {OMpaper::LETTER, 0},
-    {OMpaper::EXECUTIVE, 3},
-    {OMpaper::B5, 12},
-    {OMpaper::A4, 2},
-    {OMpaper::A6, 17},
-    {OMpaper::A5, 16},
-    {OMpaper::MONSTER, 0},
+    {OMpaper::A5L, jux_a5l},
+    {OMpaper::B6, jux_b6},
+    {OMpaper::ZL, jux_envelope_zl},
+    {OMpaper::BIG32K, jux_big_32k},
+    {OMpaper::S32K, jux_32k},
+    {OMpaper::PCL5CUSTOM, jux_pcl5_custom},
+    {OMpaper::SIXTEENK195X270, jux_16k},
+    {OMpaper::SIXTEENK184X260, jux_16k_184x260},
+    {OMpaper::OFICIO, jux_oficio},
+    {OMpaper::FOLIO, jux_folio},
+    {OMpaper::STATEMENT, jux_statement},
+    {OMpaper::JPOST, jux_japanese_postcard},
+    {OMpaper::CUSTOM, jux_custom},
+    {OMpaper::JISB5, jux_jis_b5},
+    {OMpaper::C6, jux_envelope_c6},
+    {OMpaper::C5, jux_envelope_c5},
+    {OMpaper::DL, jux_envelope_dl},
+    {OMpaper::MONARCH, jux_envelope_monarch},
+    {OMpaper::COM10, jux_envelope_10},
+    {OMpaper::LEGAL, jux_legal},
+    {OMpaper::LETTER, jux_letter},
+    {OMpaper::EXECUTIVE, jux_executive},
+    {OMpaper::B5, jux_iso_b5},
+    {OMpaper::A4, jux_a4},
+    {OMpaper::A6, jux_a6},
+    {OMpaper::A5, jux_a5},
+    {OMpaper::MONSTER, jux_letter},
 };
 
 // The host's code for an option's value. One that it has no code for is reported and becomes 0:

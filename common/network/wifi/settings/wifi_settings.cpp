@@ -138,6 +138,11 @@ std::string wifi_intf_get_text(std::uint8_t iface, wifi_text text)
     return {field, strnlen(field, text_fields[text].size)};
 }
 
+std::string wifi_network_name(std::string_view prefix, std::string_view ssid)
+{
+    return std::string{prefix}.append(ssid).substr(0, wifi_max_ssid);
+}
+
 void wifi_intf_set_text(std::uint8_t iface, wifi_text text, std::string_view value)
 {
     wifi_intf_change(iface, wifi_apply::yes, [=](wifi_intf_info_t &info) {

@@ -41,6 +41,9 @@ void wifi_intf_set_var(std::uint8_t iface, wifi_number number, std::uint8_t valu
 // The station has no prefix: its WIFI_COMM_MODE is stored in that place.
 enum wifi_text : std::uint8_t { WIFI_SSID, WIFI_SSID_PREFIX, WIFI_WPA_PASSPHRASE };
 std::string wifi_intf_get_text(std::uint8_t iface, wifi_text text);
+// The name that a network of the printer has on the air: the prefix and the SSID, cut to
+// wifi_max_ssid.
+std::string wifi_network_name(std::string_view prefix, std::string_view ssid);
 // What is too long for its field is cut.
 void wifi_intf_set_text(std::uint8_t iface, wifi_text text, std::string_view value);
 // Also secures the network, with WPA2 unless it has WPA. An empty passphrase opens it.

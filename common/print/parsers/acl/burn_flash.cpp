@@ -27,7 +27,6 @@ constexpr std::string_view magic = "BRFW";
 constexpr std::size_t version_size = 24;
 constexpr std::size_t digest_size = 32;
 constexpr std::uint32_t header_size = 64;
-constexpr std::uint32_t erase_size = 0x10000;
 constexpr std::size_t step_size = 4096;  // between two chances for other threads
 
 using header_bytes = std::array<char, header_size>;
@@ -52,7 +51,7 @@ Subject_t *subject()
 nv_partition_t spare_flash()
 {
     nv_partition_t spare = nv_partition(NV_FIRMWARE);
-    std::uint32_t half = spare.size / 2 / erase_size * erase_size;
+    std::uint32_t half = spare.size / 2 / nv_longest_erase_size * nv_longest_erase_size;
     spare.start += spare.size - half;
     spare.size = half;
     return spare;
@@ -124,9 +123,10 @@ bool program(const header_bytes &header, std::span<const char> payload)
 {
     nv_partition_t spare = spare_flash();
     auto blocks =
-        static_cast<std::uint32_t>(header_size + payload.size() + erase_size - 1) / erase_size;
+        static_cast<std::uint32_t>(header_size + payload.size() + nv_longest_erase_size - 1) /
+        nv_longest_erase_size;
     aclburnflash_notify_observers(burn_erasing);
-    if (!spare.memory->erase(spare.start, blocks * erase_size))
+    if (!spare.memory->erase(spare.start, blocks * nv_longest_erase_size))
         return false;
     aclburnflash_notify_observers(burn_programming);
     bool is_written =

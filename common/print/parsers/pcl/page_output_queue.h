@@ -10,15 +10,14 @@
 
 #include "common/base/big_buffer/big_buffer.h"
 
-// Media type and paper size are in the interpreter's own codes, which pcl_relay.cpp translates.
 struct jux_page {
     std::int32_t bits_per_pixel;
     std::int32_t lines;            // without the margins above and below
     std::int32_t pixels_per_line;  // as wide as the whole paper, rounded up to 32-bit words
-    std::int32_t media_type;
-    std::int32_t paper_size;
-    std::int32_t density;  // 0 (lightest) to 4
-    std::int32_t copies;   // 0 means 1; the receiver gets 1
+    std::int32_t media_type;       // a jux_media
+    std::int32_t paper_size;       // a jux_paper
+    std::int32_t density;          // 0 (lightest) to 4
+    std::int32_t copies;           // 0 means 1; the receiver gets 1
 };
 
 constexpr int jux_dots_per_inch = 600;

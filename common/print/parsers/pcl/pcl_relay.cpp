@@ -8,6 +8,7 @@
 #include "common/pages/job/print_job_api.h"
 #include "common/pages/settings/printvar.h"
 #include "common/print/manager/print_memory.h"
+#include "common/print/parsers/pcl/jux_codes.h"
 #include "common/print/parsers/pcl/jux_host.h"
 #include "common/print/parsers/pcl/page_output_queue.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -19,33 +20,32 @@ constexpr std::uint32_t queue_length = 20;
 // The interpreter's page begins at the corner of its printable area, so many dots from both edges.
 constexpr std::uint32_t printable_origin = 100;
 
-constexpr std::int32_t letter_code = 0, a4_code = 2;
 constexpr std::int32_t letter_lines = 11 * jux_dots_per_inch - 2 * printable_origin;
 
-// The interpreter's codes. Its other papers are custom sizes here.
+// The interpreter's other papers are custom sizes here.
 constexpr struct {
-    std::int32_t code;
+    jux_paper code;
     media_size_t size;
 } papers[] = {
-    {letter_code, media_letter},
-    {1, media_legal},
-    {a4_code, media_a4},
-    {3, media_executive},
-    {6, media_envelope_10},
-    {7, media_envelope_monarch},
-    {8, media_envelope_c5},
-    {9, media_envelope_dl},
-    {11, media_jis_b5},
-    {12, media_iso_b5},
-    {14, media_japanese_postcard},
-    {16, media_a5},
-    {17, media_a6},
-    {213, media_16k},
-    {217, media_folio},
-    {220, media_envelope_c6},
+    {jux_letter, media_letter},
+    {jux_legal, media_legal},
+    {jux_a4, media_a4},
+    {jux_executive, media_executive},
+    {jux_envelope_10, media_envelope_10},
+    {jux_envelope_monarch, media_envelope_monarch},
+    {jux_envelope_c5, media_envelope_c5},
+    {jux_envelope_dl, media_envelope_dl},
+    {jux_jis_b5, media_jis_b5},
+    {jux_iso_b5, media_iso_b5},
+    {jux_japanese_postcard, media_japanese_postcard},
+    {jux_a5, media_a5},
+    {jux_a6, media_a6},
+    {jux_16k, media_16k},
+    {jux_folio, media_folio},
+    {jux_envelope_c6, media_envelope_c6},
 };
 
-// By the interpreter's code: plain, tough, envelope, transparency, card stock, preprinted, labels.
+// By jux_media.
 constexpr media_type_t media_types[] = {
     media_type_plain,     media_type_heavy, media_type_envelope, media_type_transparency,
     media_type_cardstock, media_type_plain, media_type_labels,
@@ -146,8 +146,8 @@ jux_page fitted_to_paper_setting(jux_page page)
 {
     std::uint32_t paper;
     printvar_get_default_media_size(&paper);
-    if (page.paper_size == a4_code && paper == media_letter) {
-        page.paper_size = letter_code;
+    if (page.paper_size == jux_a4 && paper == media_letter) {
+        page.paper_size = jux_letter;
         page.lines = std::min(page.lines, letter_lines);
     }
     return page;

@@ -17,6 +17,7 @@
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "testing/kernel_start.h"
 #include "testing/test_ram.h"
 
 namespace {
@@ -24,7 +25,6 @@ namespace {
 using wall_clock = std::chrono::steady_clock;
 
 constexpr int rounds = 5;
-constexpr unsigned own_priority = 16;  // as a printer_test has it
 
 unsigned sheets = 0;
 wall_clock::time_point last_sheet;
@@ -100,7 +100,7 @@ int main(int argc, char **argv)
     board.engine().connect(&bin);
     machine::set_pace(machine::pace::wall);
     static tx_thread self;
-    firmware_start_as(self, "benchmark", own_priority);
+    firmware_start_as(self, "benchmark", test_priority);
     for (int i = 2; i < argc; ++i)
         measure(argv[i]);
     std::fflush(nullptr);

@@ -25,12 +25,12 @@ constexpr struct {
 } zoom_range[] = {{0, "25%"}, {159, "-"}, {212, "400%"}};
 
 struct page_style {
-    std::uint8_t language;
+    ipage_language language;
     int rule_y;
     float item_size;
 };
-constexpr page_style english = {ipage_english, 1034, 75};
-constexpr page_style chinese = {ipage_chinese, 1002, 83};
+constexpr page_style english = {ipage_english, 1034, ipage_9_point};
+constexpr page_style chinese = {ipage_chinese, 1002, ipage_10_point};
 
 struct canvas : page_style {
     ipage_writer &writer;

@@ -23,7 +23,7 @@ constexpr struct {
 } page_names[menu_page_count] = {{"one", "one"},   {"two", "two"},  {"three", "thr"},
                                  {"four", "four"}, {"five", "fiv"}, {"six", "six"}};
 
-menu_model model_of_machine(std::uint8_t language)
+menu_model model_of_machine(ipage_language language)
 {
     std::uint8_t region, country;
     plat_get_region(&region);
@@ -103,7 +103,7 @@ int append_whole_chart(ipage_writer &writer, menu_model model)
 
 }  // namespace
 
-int content_menu_struct_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_menu_struct_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     const menu_model model = model_of_machine(language);
     if (!(model & menu_feeder) && !plat_fb_supported())

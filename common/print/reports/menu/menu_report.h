@@ -6,7 +6,10 @@
 
 #include <cstdint>
 
+#include "common/print/reports/writer/text.h"
+
 struct ipage_writer;
 
 // Returns ipage_built, or ipage_no_file when the only page is missing.
-int content_menu_struct_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int content_menu_struct_page(ipage_writer &writer, std::uint16_t product_id,
+                             ipage_language language);

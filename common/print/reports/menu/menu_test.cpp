@@ -73,7 +73,7 @@ TEST_F(MenuReport, has_all_its_pages_on_every_model_in_both_languages)
         SCOPED_TRACE(model.name);
         become(model.configuration);
         const bool has_network = model.configuration & (machine_has_net | machine_has_wifi);
-        for (std::uint8_t language : {ipage_english, ipage_chinese}) {
+        for (ipage_language language : {ipage_english, ipage_chinese}) {
             std::vector<page_texts> pages = build(content_menu_struct_page, language);
             ASSERT_EQ(pages.size(), has_network ? 6u : 5u);
             EXPECT_EQ(pages[1].row(ipage_title_y), language == ipage_chinese

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr float head_size = 75, entry_size = 67, small_size = 58;
+constexpr float head_size = ipage_9_point, entry_size = ipage_8_point, small_size = ipage_7_point;
 
 // --- FTP addresses
 
@@ -28,7 +28,7 @@ constexpr ipage_list_layout ftp_list = {.title = "[  FTP Address List Page ]",
 
 // Logs whether the job head of a Chinese page was read from its file (see frame.h). The lists of
 // contacts and of groups log the same line.
-void log_chinese_head(const ipage_writer &writer, std::uint8_t language)
+void log_chinese_head(const ipage_writer &writer, ipage_language language)
 {
     if (language == ipage_chinese)
         ipage_log("Internal Page:mail group open chn file %s.\n", writer.failed ? "err" : "succ");
@@ -87,7 +87,7 @@ constexpr ipage_list_layout contact_list = {.title = "[  Contacts List Page ]",
 
 }  // namespace
 
-int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:ftp len:%d\n", FLASHSRV_FTP_TOTAL_RECORDS);
     ipage_list list{writer, language, ftp_list};
@@ -105,7 +105,7 @@ int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t langua
     return list.finish();
 }
 
-int ipage_email_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int ipage_email_list_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:mail len:%d\n", FLASHSRV_PHONETBL_TOTAL_RECORDS);
     ipage_list list{writer, language, email_list};
@@ -118,7 +118,7 @@ int ipage_email_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t lang
     return list.finish();
 }
 
-int content_mail_group_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_mail_group_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:content_mail_group_page %s\n",
               language == ipage_chinese ? "chinese" : "english");
@@ -133,7 +133,7 @@ int content_mail_group_page(ipage_writer &writer, std::uint16_t, std::uint8_t la
     return list.finish();
 }
 
-int ipage_contacts_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int ipage_contacts_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_list list{writer, language, contact_list};
     for (const char *number : {"1", "2", "3", "4", "5"})

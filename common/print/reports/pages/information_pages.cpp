@@ -168,7 +168,7 @@ void draw_basic_settings(ipage_sections &page)
 
 }  // namespace
 
-int content_printer_info_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_printer_info_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log_page_start(language);
     if (ipage_report_head(writer, language, information_title, 1)) {
@@ -180,7 +180,7 @@ int content_printer_info_page(ipage_writer &writer, std::uint16_t, std::uint8_t 
     return ipage_report_tail(writer);
 }
 
-int content_copyer_info_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_copyer_info_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:content_copyer_info_page\n");
     ipage_log_page_start(language);
@@ -195,7 +195,7 @@ int content_copyer_info_page(ipage_writer &writer, std::uint16_t, std::uint8_t l
     return ipage_report_tail(writer);
 }
 
-int content_system_setting_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_system_setting_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:content_system_setting_page\n");
     ipage_log_page_start(language);

@@ -26,7 +26,8 @@ void draw_page_label(ipage_writer &writer, int page_number)
 
 }  // namespace
 
-ipage_list::ipage_list(ipage_writer &writer, std::uint8_t language, const ipage_list_layout &layout)
+ipage_list::ipage_list(ipage_writer &writer, ipage_language language,
+                       const ipage_list_layout &layout)
     : writer_{writer}, language_{language}, layout_{layout}
 {
     begin_page();
@@ -52,7 +53,7 @@ void ipage_list::draw_line(line texts)
 {
     for (std::size_t i = 0; i < std::min(texts.size(), layout_.columns.size()); ++i) {
         const ipage_column &column = layout_.columns[i];
-        ipage_draw_label(writer_, column.holds_words ? language_ : std::uint8_t{ipage_english},
+        ipage_draw_label(writer_, column.holds_words ? language_ : ipage_english,
                          column.entry_size != 0 ? column.entry_size : layout_.entry_size, column.x,
                          y_, ui_mask_multibyte_chars(texts.begin()[i]));
     }

@@ -7,6 +7,8 @@
 #include <span>
 #include <string_view>
 
+#include "common/print/reports/writer/text.h"
+
 struct ipage_writer;
 
 constexpr int ipage_column_heads_y = 954;
@@ -35,7 +37,7 @@ public:
     using line = std::initializer_list<std::string_view>;
 
     // Begins the first page.
-    ipage_list(ipage_writer &writer, std::uint8_t language, const ipage_list_layout &layout);
+    ipage_list(ipage_writer &writer, ipage_language language, const ipage_list_layout &layout);
 
     // A sentence in place of the lines.
     void note(std::string_view sentence);
@@ -49,7 +51,7 @@ private:
     void draw_line(line texts);
 
     ipage_writer &writer_;
-    std::uint8_t language_;
+    ipage_language language_;
     ipage_list_layout layout_;
     int page_number_ = 0;
     bool has_body_ = false;

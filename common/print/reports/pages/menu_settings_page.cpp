@@ -118,7 +118,7 @@ constexpr setting_word languages[] = {
 
 class menu_settings_page {
 public:
-    menu_settings_page(ipage_writer &writer, std::uint8_t language)
+    menu_settings_page(ipage_writer &writer, ipage_language language)
         : writer_{writer}, language_{language}, rows_{writer, language}
     {
     }
@@ -139,7 +139,7 @@ private:
     void zoom(std::uint8_t preset, std::uint32_t percentage);
 
     ipage_writer &writer_;
-    std::uint8_t language_;
+    ipage_language language_;
     ipage_sections rows_;
 };
 
@@ -233,7 +233,7 @@ void menu_settings_page::draw_paper_settings()
 
 }  // namespace
 
-int content_menu_setting_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_menu_setting_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:content_menu_setting_page\n");
     ipage_log_page_start(language);

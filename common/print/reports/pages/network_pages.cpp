@@ -147,7 +147,7 @@ void draw_services(ipage_sections &page)
 
 }  // namespace
 
-int content_net_config_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_net_config_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     if (language != ipage_chinese)
         ipage_log("Internal Page:start print net config info page for english\n");
@@ -160,7 +160,7 @@ int content_net_config_page(ipage_writer &writer, std::uint16_t, std::uint8_t la
     return ipage_report_tail(writer);
 }
 
-int content_net_serve_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int content_net_serve_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:content_net_serve_page\n");
     if (language != ipage_chinese)

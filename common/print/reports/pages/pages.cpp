@@ -19,7 +19,7 @@ constexpr std::string_view fax_titles[] = {
 
 // A head and an empty section, in English whatever the language.
 template <int title>
-int ipage_fax_report_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int ipage_fax_report_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log_page_start(language);
     ipage_begin_report_job(writer, language);
@@ -37,7 +37,7 @@ constexpr ipage_builder fax_builders[ipage_last_fax_report - ipage_first_fax_rep
     ipage_fax_report_page<4>, ipage_fax_report_page<4>,
 };
 
-int information_pages(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language)
+int information_pages(ipage_writer &writer, std::uint16_t product_id, ipage_language language)
 {
     content_printer_info_page(writer, product_id, language);
     return content_copyer_info_page(writer, product_id, language);
@@ -45,7 +45,7 @@ int information_pages(ipage_writer &writer, std::uint16_t product_id, std::uint8
 
 }  // namespace
 
-int ipage_demo_page(ipage_writer &writer, std::uint16_t, std::uint8_t)
+int ipage_demo_page(ipage_writer &writer, std::uint16_t, ipage_language)
 {
     const char *path = product_find_row(product.demo_pages, plat_get_machine_type()).path;
     ipage_log("Internal Page:demo file path = %s\n", path);
@@ -80,7 +80,7 @@ void ipage_register_pages()
         ipage_set_builder(type++, builder);
 }
 
-void ipage_log_page_start(std::uint8_t language)
+void ipage_log_page_start(ipage_language language)
 {
     ipage_log(language == ipage_chinese
                   ? "Internal Page:start collect printer info page for chinese\n"

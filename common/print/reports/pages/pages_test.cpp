@@ -104,7 +104,7 @@ TEST_F(ReportPages, count_scans_to_a_host_from_zero_up_and_by_the_models_scanner
 
 TEST_F(ReportPages, name_the_network_in_use)
 {
-    auto connection = [&](std::uint8_t language = ipage_english) {
+    auto connection = [&](ipage_language language = ipage_english) {
         return values_of(build(content_net_config_page, language).at(0),
                          settings_row_y(ipage_first_section_y, 0), 2);
     };
@@ -157,14 +157,14 @@ TEST_F(ReportPages, continue_a_list_on_the_next_page)
 {
     constexpr int second_line_y = ipage_first_entry_y + ipage_second_line_offset;
     constexpr int second_entry_y = second_line_y + ipage_row_pitch;
-    std::vector<page_texts> pages = build([](ipage_writer &writer, int, std::uint8_t language) {
+    std::vector<page_texts> pages = build([](ipage_writer &writer, int, ipage_language language) {
         constexpr ipage_column columns[] = {{377, "No."}, {900, "Name"}};
         ipage_list list{writer,
                         language,
                         {.title = "[ List ]",
                          .columns = columns,
-                         .head_size = 75,
-                         .entry_size = 67,
+                         .head_size = ipage_9_point,
+                         .entry_size = ipage_8_point,
                          .last_entry_y = second_entry_y}};
         list.add({"1", "one"}, {"", "and more"});
         list.add({"2", "two"});

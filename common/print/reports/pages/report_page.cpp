@@ -22,12 +22,11 @@ constexpr int gap_before_unit = 6;
 // At the smallest size, 63 letters or digits still end within the printable area.
 float size_that_fits(std::string_view value)
 {
-    constexpr float smallest = 58;
-    for (float size : {ipage_item_size, 83.F, 75.F, 67.F}) {
+    for (float size : {ipage_item_size, ipage_10_point, ipage_9_point, ipage_8_point}) {
         if (ipage_value_x + ipage_text_width(value, size) <= ipage_right)
             return size;
     }
-    return smallest;
+    return ipage_7_point;
 }
 
 void draw_value(ipage_writer &writer, int y, std::string_view value)
@@ -49,7 +48,7 @@ std::string ui_mask_multibyte_chars(std::string_view text)
     return masked;
 }
 
-bool ipage_report_head(ipage_writer &writer, std::uint8_t language, std::string_view title,
+bool ipage_report_head(ipage_writer &writer, ipage_language language, std::string_view title,
                        std::optional<int> page_number)
 {
     ipage_begin_report_job(writer, language);

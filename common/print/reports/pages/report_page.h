@@ -17,6 +17,7 @@
 #include <string>
 #include <string_view>
 
+#include "common/print/reports/writer/text.h"
 #include "common/settings/oid/oid.h"
 
 struct ipage_writer;
@@ -30,7 +31,7 @@ constexpr int ipage_value_x = 2480;
 
 // Begins the page's job, and draws its head. Returns false when the logo is missing: the page is
 // then ended without a body. Without a page number, the label is left to the caller.
-bool ipage_report_head(ipage_writer &writer, std::uint8_t language, std::string_view title,
+bool ipage_report_head(ipage_writer &writer, ipage_language language, std::string_view title,
                        std::optional<int> page_number);
 // Ends the job, and counts the page. Returns ipage_built.
 int ipage_report_tail(ipage_writer &writer);
@@ -56,7 +57,7 @@ ipage_string ipage_read_string(oid_t oid);
 // takes the value.
 class ipage_sections {
 public:
-    ipage_sections(ipage_writer &writer, std::uint8_t language)
+    ipage_sections(ipage_writer &writer, ipage_language language)
         : writer_{writer}, language_{language}
     {
     }
@@ -90,7 +91,7 @@ private:
     int begin_row(std::string_view label);
 
     ipage_writer &writer_;
-    std::uint8_t language_;
+    ipage_language language_;
     int label_x_ = 0;
     int y_ = 0;  // of the next row
 };

@@ -27,7 +27,7 @@ const char *security_name(std::uint32_t mode)
 
 class wifi_config_page {
 public:
-    wifi_config_page(ipage_writer &writer, std::uint8_t language) : page_{writer, language} {}
+    wifi_config_page(ipage_writer &writer, ipage_language language) : page_{writer, language} {}
 
     void draw_station()
     {
@@ -146,7 +146,7 @@ void add_networks(ipage_list &list)
 
 }  // namespace
 
-int ipage_wifi_config_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int ipage_wifi_config_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log(language == ipage_chinese
                   ? "Internal Page:start print wifi config info page for chinese\n"
@@ -159,7 +159,7 @@ int ipage_wifi_config_page(ipage_writer &writer, std::uint16_t, std::uint8_t lan
     return ipage_report_tail(writer);
 }
 
-int ipage_wifi_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int ipage_wifi_list_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     ipage_log("Internal Page:wifi scan start ... \n");
     bool is_done = wifi_config_scan_and_wait();

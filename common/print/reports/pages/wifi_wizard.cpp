@@ -3,7 +3,7 @@
 #include "common/base/digest/base64.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
-#include "common/network/wifi/settings/wifi_records.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/print/reports/collector.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/pages/qr_code.h"
@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr std::size_t longest_name = 32;
 constexpr std::size_t longest_line = 32;
 
 // The prebuilt page leaves room for these.
@@ -87,9 +86,8 @@ int change_site(int argc, char **argv)
 
 std::string ipage_hotspot_name()
 {
-    return (oid_text(OID_WIFI_INTF_SSID_PREFIX, WIFI_INTF_UAP) +
-            oid_text(OID_WIFI_INTF_SSID, WIFI_INTF_UAP))
-        .substr(0, longest_name);
+    return wifi_network_name(oid_text(OID_WIFI_INTF_SSID_PREFIX, WIFI_INTF_UAP),
+                             oid_text(OID_WIFI_INTF_SSID, WIFI_INTF_UAP));
 }
 
 ipage_passphrase_lines ipage_hotspot_passphrase()
@@ -113,7 +111,7 @@ std::string ipage_wifi_setup_text()
            "&PW=" + base64_text(passphrase());
 }
 
-int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t, ipage_language language)
 {
     const bool is_chinese = language == ipage_chinese;
     const char *path = ipage_wizard_path(is_chinese);

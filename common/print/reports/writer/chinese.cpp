@@ -111,6 +111,10 @@ constexpr translation translations[] = {
     {"No.", u"序号"},
     {"Hotspot Name", u"热点名称"},
     {"Signal Strength(%)", u"信号强度(%)"},
+    {"No available hotspots found for connection.", u"没有找到可用的热点"},
+    {"Hotspots scan timeout,you can have a try again.", u"热点扫描超时请再试一次"},
+
+    // The address lists
     {"[  FTP Address List Page ]", u"FTP地址列表页"},
     {"NO.", u"序号"},
     {"FTP Name", u"FTP名称"},
@@ -125,8 +129,6 @@ constexpr translation translations[] = {
     {"Number", u"编号"},
     {"User Name", u"用户名称"},
     {"Fax Number", u"传真号码"},
-    {"No available hotspots found for connection.", u"没有找到可用的热点"},
-    {"Hotspots scan timeout,you can have a try again.", u"热点扫描超时请再试一次"},
 
     // The system setting page
     {"[  System Setting Information Page ]", u"系统设置信息"},
@@ -307,7 +309,7 @@ constexpr character_list second_font = [] {
 
 }  // namespace
 
-std::u16string_view ipage_translate(std::string_view english, std::uint8_t language)
+std::u16string_view ipage_translate(std::string_view english, ipage_language language)
 {
     if (language != ipage_chinese)
         return {};

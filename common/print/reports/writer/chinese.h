@@ -7,9 +7,11 @@
 #include <cstdint>
 #include <string_view>
 
+#include "common/print/reports/writer/text.h"
+
 // Empty when the English text is to be drawn: the language isn't Chinese, or the table lacks it.
 // Capital and small letters count as the same.
-std::u16string_view ipage_translate(std::string_view english, std::uint8_t language);
+std::u16string_view ipage_translate(std::string_view english, ipage_language language);
 
 constexpr bool ipage_is_chinese(char16_t character)
 {

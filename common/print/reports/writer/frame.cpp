@@ -19,7 +19,7 @@ constexpr int thick_rule_y = 554, thin_rule_y = 586;
 constexpr int page_label_x = 4088;
 constexpr int thin_line = 6, thick_line = 24;
 
-void begin_job(ipage_writer &writer, std::uint8_t language, std::string_view header)
+void begin_job(ipage_writer &writer, ipage_language language, std::string_view header)
 {
     if (language == ipage_chinese) {
         ipage_put_job_head(writer);
@@ -119,7 +119,7 @@ int ipage_put_job_head(ipage_writer &writer)
     return -1;
 }
 
-void ipage_begin_job(ipage_writer &writer, std::uint8_t language)
+void ipage_begin_job(ipage_writer &writer, ipage_language language)
 {
     begin_job(writer, language, ipage_long_pjl_header());
 }
@@ -129,7 +129,7 @@ void ipage_end_job(ipage_writer &writer)
     end_job(writer, ipage_long_trailer);
 }
 
-void ipage_begin_report_job(ipage_writer &writer, std::uint8_t language)
+void ipage_begin_report_job(ipage_writer &writer, ipage_language language)
 {
     begin_job(writer, language, ipage_short_pjl_header);
 }
@@ -161,7 +161,7 @@ void ipage_draw_head_rules(ipage_writer &writer)
     ipage_draw_rule(writer, ipage_left, thin_rule_y);
 }
 
-void ipage_draw_title(ipage_writer &writer, std::uint8_t language, std::string_view title)
+void ipage_draw_title(ipage_writer &writer, ipage_language language, std::string_view title)
 {
     std::u16string_view chinese = ipage_translate(title, language);
     if (chinese.empty()) {

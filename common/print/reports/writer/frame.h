@@ -3,12 +3,12 @@
 //
 // Positions are in 1/600 inch, from an origin 96 units inside the sheet's top left corner. Each
 // page is a print job of its own. English pages are Letter, those with the Chinese job head A4.
-// `language` is an ipage_language: see text.h.
 #pragma once
 
 #include <cstdint>
 #include <string_view>
 
+#include "common/print/reports/writer/text.h"
 #include "common/print/reports/writer/writer.h"
 
 constexpr int ipage_left = 284, ipage_right = 4606;  // the ends of a rule
@@ -27,10 +27,10 @@ void ipage_begin_page(ipage_writer &writer, const ipage_media &media = {});
 int ipage_put_job_head(ipage_writer &writer);
 
 // A job of one page with the long PJL header and trailer, as a host's driver would send it.
-void ipage_begin_job(ipage_writer &writer, std::uint8_t language);
+void ipage_begin_job(ipage_writer &writer, ipage_language language);
 void ipage_end_job(ipage_writer &writer);
 // The same with the short ones, as the reports have them.
-void ipage_begin_report_job(ipage_writer &writer, std::uint8_t language);
+void ipage_begin_report_job(ipage_writer &writer, ipage_language language);
 void ipage_end_report_job(ipage_writer &writer);
 
 // --- the head of a page
@@ -41,7 +41,7 @@ std::string_view ipage_series_name(std::uint8_t machine_type);
 bool ipage_draw_letterhead(ipage_writer &writer, std::string_view series_name);
 void ipage_draw_head_rules(ipage_writer &writer);
 // The English title includes its brackets.
-void ipage_draw_title(ipage_writer &writer, std::uint8_t language, std::string_view title);
+void ipage_draw_title(ipage_writer &writer, ipage_language language, std::string_view title);
 // "[ Page 1 ]", for a number of one digit.
 void ipage_draw_page_label(ipage_writer &writer, int page);
 

@@ -21,12 +21,8 @@ struct advances_of_size {
     std::uint8_t letter, digit;
 };
 constexpr advances_of_size sized_advances[] = {
-    {58, 35, 35},
-    {67, 40, 40},
-    {75, 45, 45},
-    {83, 50, 50},
-    {ipage_heading_size, 73, 66},
-    {ipage_series_size, 101, 91},
+    {ipage_7_point, 35, 35},  {ipage_8_point, 40, 40},      {ipage_9_point, 45, 45},
+    {ipage_10_point, 50, 50}, {ipage_heading_size, 73, 66}, {ipage_series_size, 101, 91},
 };
 constexpr advances_of_size usual_advances = {ipage_item_size, 55, 50};
 
@@ -158,7 +154,7 @@ int ipage_draw_chinese(ipage_writer &writer, float size, int x, int y, std::u16s
     return x;
 }
 
-int ipage_draw_label(ipage_writer &writer, std::uint8_t language, float size, int x, int y,
+int ipage_draw_label(ipage_writer &writer, ipage_language language, float size, int x, int y,
                      std::string_view label)
 {
     std::u16string_view chinese = ipage_translate(label, language);

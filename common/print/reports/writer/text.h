@@ -27,6 +27,8 @@ enum ipage_language : std::uint8_t {
 constexpr float ipage_series_size = 183;
 constexpr float ipage_heading_size = 133;
 constexpr float ipage_item_size = 92;
+constexpr float ipage_10_point = 83, ipage_9_point = 75, ipage_8_point = 67, ipage_7_point = 58;
+// Another size needs its own row in the table of advances in text.cpp.
 
 // --- Courier, with the characters of Latin-1
 
@@ -50,5 +52,5 @@ int ipage_draw_text16_in_font(ipage_writer &writer, float size, int x, int y,
 int ipage_draw_chinese(ipage_writer &writer, float size, int x, int y, std::u16string_view text);
 
 // An English label, or on a Chinese page its translation, if it has one.
-int ipage_draw_label(ipage_writer &writer, std::uint8_t language, float size, int x, int y,
+int ipage_draw_label(ipage_writer &writer, ipage_language language, float size, int x, int y,
                      std::string_view label);

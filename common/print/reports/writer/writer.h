@@ -3,8 +3,8 @@
 //
 // What doesn't fit is dropped, with all that follows, and marks the writer as failed. So its owner
 // checks once, at the end.
-// The files of this folder also go into the build's tool that makes the prebuilt pages; they reach
-// the firmware only through environment.h.
+// The files of this folder also go into the build's tool that makes the prebuilt pages. Beside
+// common/base, they need only environment.h and product.h of the firmware.
 #pragma once
 
 #include <cstdint>

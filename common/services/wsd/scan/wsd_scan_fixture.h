@@ -92,7 +92,7 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        ASSERT_TRUE(wait_for_scanner());
+        ASSERT_TRUE(wait_until_scans_end());
         if (has_scan_mechanism)
             return;
         adfsensor_init();  // with a mechanism, its driver does that
@@ -100,7 +100,7 @@ protected:
     }
 
     // A job whose pages nobody fetches is given up after 61 s.
-    [[nodiscard]] testing::AssertionResult wait_for_scanner()
+    [[nodiscard]] testing::AssertionResult wait_until_scans_end()
     {
         return wait_until(
             [] {

@@ -185,7 +185,7 @@ TEST_F(WsdScan, is_free_after_a_cancel_and_after_a_client_that_left)
     leaving.write("POST /scanner HTTP/1.1\r\nHost: printer\r\n");
     leaving.socket.reset();
 
-    ASSERT_TRUE(wait_for_scanner());
+    ASSERT_TRUE(wait_until_scans_end());
     board.run_for(70s);
     wsd_scan_client next;
     ASSERT_EQ(next.create_job(), 200);
@@ -233,7 +233,7 @@ TEST_F(WsdFeeder, gives_as_many_pages_as_the_client_wants)
     EXPECT_EQ(read_bitmap(client.retrieve_image()).width, 300);
     EXPECT_EQ(client.retrieve_image(), "");
     EXPECT_THAT(client.answer.body, HasSubstr("wscn:ClientErrorNoImagesAvailable"));
-    ASSERT_TRUE(wait_for_scanner());
+    ASSERT_TRUE(wait_until_scans_end());
     client.call("GetJobHistory", "");
     EXPECT_EQ(client.text_of("JobState"), "Completed");
     EXPECT_EQ(client.text_of("ScansCompleted"), "1");
@@ -306,7 +306,7 @@ protected:
             EXPECT_NE(client.retrieve_image(), "");
             break;
         }
-        ASSERT_TRUE(wait_for_scanner());
+        ASSERT_TRUE(wait_until_scans_end());
         if (silent.size() > 3)
             silent.pop_front();
     }

@@ -203,7 +203,7 @@ void define_application(void *first_free_memory)
 
     static px_thread *init_thread;
     posix_create_thread(&init_thread, run_init_thread, nullptr, "initTh", init_stack_size,
-                        (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2);
+                        posix_middle_priority);
 }
 
 void prepare_core()

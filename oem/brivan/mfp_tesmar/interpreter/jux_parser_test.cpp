@@ -48,7 +48,7 @@ ipage_collect_result print_report()
     return ipage_collect_page(test_type, 0, ipage_english);
 }
 
-int build_two_pages(ipage_writer &writer, std::uint16_t, std::uint8_t)
+int build_two_pages(ipage_writer &writer, std::uint16_t, ipage_language)
 {
     for (int i = 0; i < 2; ++i) {
         ipage_put_string(writer, page_language::pjl_job());
@@ -107,7 +107,7 @@ TEST_F(JuxParser, goes_on_the_moment_the_print_path_has_taken_a_page)
 // Whatever a job comes to, the printer can print its next report.
 TEST_F(JuxParser, takes_the_next_job_after_one_without_pages)
 {
-    ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
+    ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, ipage_language) {
         ipage_put_string(writer, "\x1b%-12345X@PJL INFO ID\r\n@PJL ECHO\r\n\x1b%-12345X");
         return 1;
     });

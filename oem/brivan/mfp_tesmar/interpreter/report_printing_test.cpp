@@ -26,7 +26,7 @@ protected:
             report += page_language::pjl_job(settings);
         counted_pages = counted;
         constexpr std::uint8_t test_type = ipage_information;  // any would do
-        ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
+        ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, ipage_language) {
             ipage_put_string(writer, report);
             ipage_page_count = counted_pages;
             return 1;

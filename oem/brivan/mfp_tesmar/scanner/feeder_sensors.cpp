@@ -185,7 +185,7 @@ void adfsensor_init()
     const tx_status status = tx_event_flags_create(edges, "adfsensor flags");
     DBG_ASSERT(status == TX_SUCCESS);
     // Above the threads that compute pages: sheets move on while this one waits for its turn.
-    constexpr int priority = (POSIX_THR_PRI_LOWEST + POSIX_THR_PRI_HIGHEST) / 2 + 3;
+    constexpr int priority = posix_middle_priority + 3;
     constexpr std::uint32_t stack_size = 8192;
     px_thread *thread = nullptr;
     posix_create_thread(&thread, adfsensor_task, nullptr, "Adfsensor App", stack_size, priority);

@@ -154,7 +154,7 @@ void arvo_wConfigApplyUapSettings()
         return;
     }
     WIFI_LOG(LOG_INFO, "%s uAP is enabled -- configure and start.\n", __func__);
-    std::string name = (std::string{info.ssid_prefix} + info.ssid).substr(0, wifi_max_ssid);
+    std::string name = wifi_network_name(info.ssid_prefix, info.ssid);
     std::uint8_t channel = take_station_channel();
     if (!switch_vif(WIFI_INTF_UAP, true))
         return;

@@ -18,9 +18,8 @@ wfd_config wfd_config_create()
 {
     wfd_config config;
     config.address = dlan_uap_interface().mac_addr;
-    config.group_ssid = (wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID_PREFIX) +
-                         wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID))
-                            .substr(0, wifi_max_ssid);
+    config.group_ssid = wifi_network_name(wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID_PREFIX),
+                                          wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID));
     config.device_name = config.model_name = wps_text_of(wps_get_model_name);
     config.model_number = wps_text_of(wps_get_model_number);
     config.manufacturer = wps_text_of(plat_get_manufacturer, wps_longest_manufacturer);
