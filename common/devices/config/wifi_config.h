@@ -13,10 +13,8 @@ int wifi_module_power_off();
 // Stores 1 while the module is on, else 0. Returns 0.
 int wifi_module_power_state(std::uint8_t *state);
 
-// The W5J2's command that reads or sets its transmit power, and the bytes that set it.
-constexpr std::uint16_t wifi_cal_command = 0x00FB;
 constexpr std::uint32_t wifi_cal_size = 404;
-// The transmit power that a region (wifi_region_us or its like) allows, as the command of
-// wifi_cal_size bytes that sets it in the module. An unknown region gets what is allowed
-// everywhere. Returns 0.
+// The transmit power that a region (wifi_region_us or its like) allows, as the W5J2's command
+// WLAN_CMD_REGION_POWER of wifi_cal_size bytes. An unknown region gets what is allowed everywhere.
+// Returns 0.
 int wifi_cal_config(std::uint8_t region, const std::uint8_t **config);

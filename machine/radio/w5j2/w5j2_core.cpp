@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/devices/config/wifi_config.h"
 #include "machine/core/bus.h"
 
 namespace machine {
@@ -115,7 +114,7 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {WLAN_CMD_MGMT_IE_LIST, &w5j2_core::store},
     {WFD_CMD_ACTION_FRAME, &w5j2_core::acknowledge},
     {WLAN_CMD_BSS_MODE, &w5j2_core::store},
-    {wifi_cal_command, &w5j2_core::store},
+    {WLAN_CMD_REGION_POWER, &w5j2_core::store},
     {WLAN_CMD_UAP_BYTE_PAIR, &w5j2_core::store},
     {WLAN_CMD_ENERGY_DETECT, &w5j2_core::store},
 };

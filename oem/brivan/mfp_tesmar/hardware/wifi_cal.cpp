@@ -8,6 +8,7 @@
 #include "common/devices/config/hand_out.h"
 #include "common/devices/config/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 
 namespace {
 
@@ -39,7 +40,8 @@ constexpr std::uint8_t limit(const region_limits &region, unsigned channel, unsi
 constexpr record_t make_record(const region_limits &region)
 {
     // Two bytes each: the command, its size, a sequence number, the result, and the action "set".
-    record_t record{wifi_cal_command, 0, wifi_cal_size & 0xFF, wifi_cal_size >> 8, 0, 0, 0, 0, 1};
+    record_t record{
+        WLAN_CMD_REGION_POWER, 0, wifi_cal_size & 0xFF, wifi_cal_size >> 8, 0, 0, 0, 0, 1};
     std::size_t at = header_size;
     for (unsigned channel = 1; channel <= channels; ++channel) {
         record[at++] = static_cast<std::uint8_t>(channel);

@@ -84,6 +84,7 @@ enum dlan_command_code : std::uint16_t {
     WLAN_CMD_AUX_REGISTER = 0x00ED,
     WLAN_CMD_MGMT_IE_LIST = 0x00F2,
     WLAN_CMD_BSS_MODE = 0x00F7,
+    WLAN_CMD_REGION_POWER = 0x00FB,  // the transmit power that a region allows
     WLAN_CMD_UAP_BYTE_PAIR = 0x0103,
     WLAN_CMD_ENERGY_DETECT = 0x0124,
 };

@@ -310,7 +310,7 @@ int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
     constexpr std::size_t size = 12;
     constexpr std::uint16_t get = 0;
     byte_writer out{std::span{bytes_4096, size}};
-    write_header(out, wifi_cal_command, size);
+    write_header(out, WLAN_CMD_REGION_POWER, size);
     out.le16(get);
     out.le16(0);
     return run_host_command(bytes_4096);
