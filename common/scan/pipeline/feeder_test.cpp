@@ -216,7 +216,7 @@ TEST_F(feeder_scan, finds_the_top_of_each_sheet_while_other_pages_are_computed)
 {
     constexpr unsigned priority = 15;  // of the image generators
     tx_thread generator;
-    tx_thread_create(
+    tx_thread_start(
         generator, "generator",
         [](std::uintptr_t) {
             for (;;) {
@@ -224,7 +224,7 @@ TEST_F(feeder_scan, finds_the_top_of_each_sheet_while_other_pages_are_computed)
                 tx_thread_sleep(5);
             }
         },
-        0, 16384, priority, priority, 0, true);
+        priority);
     load(4);
     expect_sheets_cut_at_their_tops(4);
     tx_thread_terminate(generator);
