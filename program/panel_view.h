@@ -1,5 +1,5 @@
-// panel_view.h: `./printer --panel`: shows the panel of a printer that runs already in this
-// terminal, and presses its keys. It works through the socket of `--do`, beside scripts and over
+// panel_view.h: `./printer --panel`: shows, in this terminal, the panel of a printer that runs
+// already, and presses its keys. It works through the socket of `--do`, beside scripts and over
 // ssh.
 #pragma once
 

@@ -60,6 +60,11 @@ public:
     unsigned numbers_gone_back = 0;
 
 private:
+    struct sender {
+        bool uses_tkip;
+        std::uint64_t last_number = 0;
+    };
+
     // Sends the frame again, changed and with a sequence number of its own.
     template <typename Change>
     void send(machine::air_frame frame, Change change)
@@ -81,23 +86,27 @@ private:
         std::size_t iv = machine::header_size(mpdu);
         std::optional<machine::mpdu_header> header = machine::read_header(mpdu);
         if (header && header->kind == machine::frame_kind::authentication)
-            numbers_.clear();  // there will be new keys
+            senders_.clear();  // there will be new keys
         if (!header || !machine::is_data(mpdu) || machine::is_group(header->receiver) ||
             !(header->flags & machine::flag_protected) || header->flags & machine::flag_retry ||
             mpdu.size() < iv + 8 || !(mpdu[iv + 3] & long_iv))
             return;
-        bool is_tkip = mpdu[iv + 1] == ((mpdu[iv] | 0x20) & 0x7F) && mpdu[iv + 2] != 0;
+        // Numbers begin at 1, so in a sender's first frame this byte is 1 with TKIP. With CCMP it
+        // is always 0.
+        sender first{.uses_tkip = mpdu[iv + 2] != 0};
+        sender &from =
+            senders_.try_emplace({header->receiver, header->transmitter}, first).first->second;
         std::uint64_t number =
-            is_tkip ? mpdu[iv] << 8 | mpdu[iv + 2] : mpdu[iv + 1] << 8 | mpdu[iv];
+            from.uses_tkip ? mpdu[iv] << 8 | mpdu[iv + 2] : mpdu[iv + 1] << 8 | mpdu[iv];
         for (std::size_t place = 4; place < 8; ++place)
             number |= std::uint64_t{mpdu[iv + place]} << (8 * (place - 2));
-        std::uint64_t &last = numbers_[{header->receiver, header->transmitter}];
-        if (number <= last)
+        if (number <= from.last_number)
             ++numbers_gone_back;
-        last = number;
+        from.last_number = number;
     }
 
     machine::air &air_;
     std::uint16_t sequence_ = 0;
-    std::map<std::pair<machine::mac_address, machine::mac_address>, std::uint64_t> numbers_;
+    // By receiver and transmitter.
+    std::map<std::pair<machine::mac_address, machine::mac_address>, sender> senders_;
 };

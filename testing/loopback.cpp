@@ -46,10 +46,10 @@ void start_test_thread(std::function<void()> work, unsigned priority)
     };
     static std::list<test_thread> threads;
     test_thread &added = threads.emplace_back(test_thread{std::move(work)});
-    tx_thread_create(
+    tx_thread_start(
         added.thread, "test helper",
-        [](std::uintptr_t self) { reinterpret_cast<test_thread *>(self)->work(); },
-        reinterpret_cast<std::uintptr_t>(&added), 0, priority, priority, 0, true);
+        [](std::uintptr_t self) { reinterpret_cast<test_thread *>(self)->work(); }, priority,
+        reinterpret_cast<std::uintptr_t>(&added));
 }
 
 test_socket::test_socket(int number) : number_{number}

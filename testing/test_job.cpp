@@ -8,16 +8,15 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/pages/job/print_job_api.h"
 #include "common/system/jobs/sys_job_mgr.h"
+#include "testing/loopback.h"
 
 namespace {
 
 // The product never starts its PNM parser, so that one's place is free.
 constexpr MODULE_ID source_id = PNMPARSERID;
 constexpr resource_id source_resource = resource_pnm_parser;
-constexpr unsigned priority = 15;
 
 struct {
-    tx_thread thread;
     tx_queue jobs, mailbox;
     test_job *job_storage[16];
     MESSAGE mailbox_storage[8];
@@ -130,15 +129,14 @@ machine::sheet expected_sheet(const test_page &page)
 test_job::test_job(std::vector<test_page> pages, test_job_options options)
     : pages_{std::move(pages)}, options_{options}
 {
-    if (!source.thread.name) {
+    if (!source.jobs.name) {
         tx_queue_create(source.jobs, "test jobs", sizeof(test_job *) / sizeof(std::uint32_t),
                         source.job_storage, sizeof source.job_storage);
         tx_queue_create(source.mailbox, "test source", message_words, source.mailbox_storage,
                         sizeof source.mailbox_storage);
         router_register_queue(source_id, &source.mailbox);
         rm_register_resource(source_resource, source_id);
-        tx_thread_create(source.thread, "test source", run_source, 0, 0, priority, priority, 0,
-                         true);
+        start_test_thread(run_source);
     }
     auto listen = [](print_job_event event, PrintJobInfo_t *, void *job) {
         using enum print_job_event;
@@ -160,7 +158,7 @@ void test_job::cancel()
     print_job_info_cancel(pipe_.job_info);
 }
 
-void test_job::run_source(std::uintptr_t)
+void test_job::run_source()
 {
     for (test_job *job;;) {
         tx_queue_receive(source.jobs, &job, TX_WAIT_FOREVER);

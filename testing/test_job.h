@@ -58,7 +58,7 @@ public:
     std::optional<print_job_event> outcome() const { return outcome_; }
 
 private:
-    static void run_source(std::uintptr_t);
+    static void run_source();
     void send();
 
     std::vector<test_page> pages_;

@@ -34,7 +34,7 @@ protected:
             while (tx_thread_sleep(1) == TX_SUCCESS)
                 ++wakes;
         };
-        tx_thread_create(sleeper, "sleeper", sleep, 0, 0, priority, priority, 0, true);
+        tx_thread_start(sleeper, "sleeper", sleep, priority);
         for (int row = 0; row < 500; ++row) {
             work_for(1ms);
             cpu_relax();

@@ -113,6 +113,12 @@ struct tx_thread {
 tx_status tx_thread_create(tx_thread &thread, const char *name, tx_entry entry,
                            std::uintptr_t argument, std::uint32_t stack_size, unsigned priority,
                            unsigned threshold, std::uint32_t time_slice, bool auto_start);
+// Creates a thread that runs at once, with the smallest stack and no time slice.
+inline tx_status tx_thread_start(tx_thread &thread, const char *name, tx_entry entry,
+                                 unsigned priority, std::uintptr_t argument = 0)
+{
+    return tx_thread_create(thread, name, entry, argument, 0, priority, priority, 0, true);
+}
 tx_status tx_thread_delete(tx_thread &thread);
 // Ends the thread wherever it is. Like one that returns, it gives back its mutexes and nothing
 // else.

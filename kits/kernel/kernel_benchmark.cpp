@@ -11,7 +11,7 @@ public:
     explicit partner(tx_entry entry)
     {
         constexpr unsigned priority = 10;
-        tx_thread_create(thread_, "partner", entry, 0, 0, priority, priority, 0, true);
+        tx_thread_start(thread_, "partner", entry, priority);
     }
     ~partner()
     {

@@ -70,8 +70,7 @@ void create_timer_thread()
 {
     tx_semaphore_create(timer_work, "timer thread", 0);
     constexpr unsigned most_urgent = 0;
-    tx_thread_create(timer_thread, "System Timer Thread", run_callbacks, 0, 0, most_urgent,
-                     most_urgent, 0, true);
+    tx_thread_start(timer_thread, "System Timer Thread", run_callbacks, most_urgent);
 }
 
 bool tx_in_timer_thread()

@@ -24,6 +24,9 @@ struct {
     std::function<void()> stall_action;
 } core;
 
+// Only the core's host thread writes it, so step() needs no atomic addition.
+std::atomic<unsigned> steps = 0;
+
 // Work that other host threads have posted for the core.
 struct {
     std::mutex lock;
@@ -194,13 +197,14 @@ nanoseconds take_uncharged_time()
 
 }  // namespace
 
-// For the watch in faults.cpp. Only the core's host thread writes it, so step() needs no atomic
-// addition.
-std::atomic<unsigned> steps_taken = 0;
+unsigned steps_taken()
+{
+    return steps.load(std::memory_order_relaxed);
+}
 
 void step(nanoseconds time)
 {
-    steps_taken.store(steps_taken.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+    steps.store(steps_taken() + 1, std::memory_order_relaxed);
     board_clock.advance(time);
     if (posted.waiting.load(std::memory_order_relaxed))
         take_posted();

@@ -50,6 +50,7 @@ struct vectors {
     void (*fault)(const fault &);  // does not return
 };
 void set_vectors(const vectors &entries);
+const vectors &current_vectors();
 
 // Catches the faults of the program itself, so that a stray pointer ends in the fault vector.
 void catch_host_faults();
@@ -96,6 +97,8 @@ public:
 // std::bad_function_call then.
 void set_stall_action(std::function<void()> action);
 
+// How often step() has run. Signal handlers may ask.
+unsigned steps_taken();
 // Names the running thread when it keeps the core to itself for seconds of host time.
 void watch_for_long_steps(const char *(*thread_name)());
 

@@ -1,6 +1,5 @@
 // faults.cpp: turns the program's signals into exceptions of the core, as a stray pointer would
 // cause on the board, and reports a thread that never reaches an interrupt point.
-#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -13,11 +12,6 @@
 #include "machine/core/core.h"
 
 namespace machine {
-
-// Defined in core.cpp.
-const vectors &current_vectors();
-extern std::atomic<unsigned> steps_taken;
-
 namespace {
 
 pthread_t core_thread;
@@ -75,7 +69,7 @@ void on_long_step_timer(int)
 {
     static unsigned last_steps;
     static bool is_reported;
-    unsigned steps = steps_taken.load(std::memory_order_relaxed);
+    unsigned steps = steps_taken();
     if (steps != last_steps) {
         last_steps = steps;
         is_reported = false;

@@ -17,9 +17,9 @@ public:
     // What is added to a sample of 16 bits: (code in the colour's offset register - 128) x 80.
     double offset(lamp colour) const;
     // Whether the acquisition cycle runs, without which a colour line has no data.
-    bool acquires_colour() const { return acquires_; }
+    bool acquires_color() const { return acquires_; }
     // Whether the mode is that of grey scans. It may stay set during a colour scan, for which only
-    // acquires_colour() counts.
+    // acquires_color() counts.
     bool is_grey() const { return registers_[reg_mode] == grey_mode; }
 
     // --- for the scan coprocessor

@@ -9,9 +9,6 @@
 namespace machine {
 namespace {
 
-constexpr std::uint16_t type_ipv4 = 0x0800;
-constexpr std::uint16_t type_arp = 0x0806;
-constexpr std::uint16_t type_ipv6 = 0x86DD;
 constexpr std::size_t ipv4_size = 4;
 constexpr std::size_t ipv6_size = 16;
 constexpr std::size_t ipv4_header_size = 20;

@@ -17,6 +17,11 @@ using ip_address = bytes;  // 4 or 16 of them
 constexpr std::size_t mac_size = sizeof(mac_address);
 constexpr mac_address broadcast_mac = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
+// Types of Ethernet frames.
+constexpr std::uint16_t type_ipv4 = 0x0800;
+constexpr std::uint16_t type_arp = 0x0806;
+constexpr std::uint16_t type_ipv6 = 0x86DD;
+
 constexpr std::uint8_t protocol_icmp = 1;
 constexpr std::uint8_t protocol_tcp = 6;
 constexpr std::uint8_t protocol_udp = 17;

@@ -1,20 +1,14 @@
 #include "machine/soc/ethernet_frames.h"
 
-#include <algorithm>
 #include <optional>
+
+#include "machine/network/packets.h"
 
 namespace machine {
 namespace {
 
-enum ip_protocol : std::uint8_t {
-    hop_by_hop = 0,
-    icmp = 1,
-    tcp = 6,
-    udp = 17,
-    routing = 43,
-    icmpv6 = 58,
-    destination_options = 60,
-};
+// Headers that IPv6 may put before that of the protocol.
+enum ipv6_extension : std::uint8_t { hop_by_hop = 0, routing = 43, destination_options = 60 };
 
 enum ipv4_offset : std::size_t {
     ipv4_length = 2,
@@ -34,12 +28,18 @@ enum ipv6_offset : std::size_t {
 
 enum udp_offset : std::size_t { udp_destination = 2, udp_checksum = 6 };
 
-struct ip_packet {
+struct received_packet {
     frame_view addresses;  // source and destination
     std::uint8_t protocol;
     frame_view payload;
     bool is_fragment = false;
 };
+
+// A big-endian field; 0 where the bytes end before it does.
+std::uint16_t field16(frame_view bytes, std::size_t offset)
+{
+    return offset + 2 <= bytes.size() ? bytes[offset] << 8 | bytes[offset + 1] : 0;
+}
 
 // The one's complement sum of RFC 1071, before it is folded.
 std::uint32_t sum_of(frame_view bytes)
@@ -57,7 +57,7 @@ bool is_valid_sum(std::uint32_t sum)
     return sum != 0 && sum % 0xFFFF == 0;
 }
 
-std::optional<ip_packet> parse_ipv4(frame_view ip)
+std::optional<received_packet> parse_ipv4(frame_view ip)
 {
     if (ip.size() < shortest_ipv4_header || ip[0] >> 4 != 4)
         return std::nullopt;
@@ -66,22 +66,22 @@ std::optional<ip_packet> parse_ipv4(frame_view ip)
     if (header < shortest_ipv4_header || length < header || length > ip.size() ||
         !is_valid_sum(sum_of(ip.first(header))))
         return std::nullopt;
-    return ip_packet{.addresses = ip.first(shortest_ipv4_header).subspan(ipv4_addresses),
-                     .protocol = ip[ipv4_protocol],
-                     .payload = ip.first(length).subspan(header),
-                     .is_fragment = (field16(ip, ipv4_fragment) & ipv4_fragment_bits) != 0};
+    return received_packet{.addresses = ip.first(shortest_ipv4_header).subspan(ipv4_addresses),
+                           .protocol = ip[ipv4_protocol],
+                           .payload = ip.first(length).subspan(header),
+                           .is_fragment = (field16(ip, ipv4_fragment) & ipv4_fragment_bits) != 0};
 }
 
 // A routing header is skipped like the others, so the sum takes the next hop's address where the
 // sender took the last one's. The driver knows that.
-std::optional<ip_packet> parse_ipv6(frame_view ip)
+std::optional<received_packet> parse_ipv6(frame_view ip)
 {
     std::size_t length = field16(ip, ipv6_length);
     if (ip.size() < ipv6_payload + length || ip[0] >> 4 != 6)
         return std::nullopt;
-    ip_packet packet{.addresses = ip.first(ipv6_payload).subspan(ipv6_addresses),
-                     .protocol = ip[ipv6_next_header],
-                     .payload = ip.subspan(ipv6_payload, length)};
+    received_packet packet{.addresses = ip.first(ipv6_payload).subspan(ipv6_addresses),
+                           .protocol = ip[ipv6_next_header],
+                           .payload = ip.subspan(ipv6_payload, length)};
     while (packet.protocol == hop_by_hop || packet.protocol == routing ||
            packet.protocol == destination_options) {
         if (packet.payload.size() < 2)
@@ -95,14 +95,15 @@ std::optional<ip_packet> parse_ipv6(frame_view ip)
     return packet;
 }
 
-bool is_payload_good(const ip_packet &packet, bool over_ipv4)
+bool is_payload_good(const received_packet &packet, bool over_ipv4)
 {
     const auto &[addresses, protocol, payload, is_fragment] = packet;
-    if (is_fragment || (over_ipv4 && protocol == udp && field16(payload, udp_checksum) == 0))
+    if (is_fragment ||
+        (over_ipv4 && protocol == protocol_udp && field16(payload, udp_checksum) == 0))
         return true;
-    if (over_ipv4 && protocol == icmp)
+    if (over_ipv4 && protocol == protocol_icmp)
         return is_valid_sum(sum_of(payload));
-    if (protocol != tcp && protocol != udp && protocol != icmpv6)
+    if (protocol != protocol_tcp && protocol != protocol_udp && protocol != protocol_icmp6)
         return true;
     auto length = static_cast<std::uint32_t>(payload.size());
     return is_valid_sum(sum_of(addresses) + protocol + length + sum_of(payload));
@@ -110,31 +111,26 @@ bool is_payload_good(const ip_packet &packet, bool over_ipv4)
 
 }  // namespace
 
-bool is_broadcast(frame_view received)
-{
-    return std::ranges::all_of(received.first(ethernet_address_size),
-                               [](std::uint8_t byte) { return byte == 0xFF; });
-}
-
 std::uint16_t udp4_destination_port(frame_view received)
 {
-    if (ethertype_of(received) != ethertype_ipv4)
+    if (ethernet_type(received) != type_ipv4)
         return 0;
     auto packet = parse_ipv4(received.subspan(ethernet_header_size));
-    return packet && packet->protocol == udp ? field16(packet->payload, udp_destination) : 0;
+    return packet && packet->protocol == protocol_udp ? field16(packet->payload, udp_destination)
+                                                      : 0;
 }
 
 checksum_verdict verify_checksums(frame_view received)
 {
-    std::uint16_t type = ethertype_of(received);
-    if (type != ethertype_ipv4 && type != ethertype_ipv6)
+    std::uint16_t type = ethernet_type(received);
+    if (type != type_ipv4 && type != type_ipv6)
         return checksum_verdict::good;
     frame_view ip = received.subspan(ethernet_header_size);
-    auto packet = type == ethertype_ipv4 ? parse_ipv4(ip) : parse_ipv6(ip);
+    auto packet = type == type_ipv4 ? parse_ipv4(ip) : parse_ipv6(ip);
     if (!packet)
         return checksum_verdict::bad_header;
-    return is_payload_good(*packet, type == ethertype_ipv4) ? checksum_verdict::good
-                                                            : checksum_verdict::bad_payload;
+    return is_payload_good(*packet, type == type_ipv4) ? checksum_verdict::good
+                                                       : checksum_verdict::bad_payload;
 }
 
 }  // namespace machine

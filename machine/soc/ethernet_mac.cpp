@@ -6,6 +6,7 @@
 #include <zlib.h>
 
 #include "machine/core/memory.h"
+#include "machine/network/packets.h"
 #include "machine/soc/ethernet_frames.h"
 #include "machine/soc/low_power_receiver.h"
 
@@ -110,9 +111,9 @@ constexpr std::size_t preamble_and_gap = 20;
 constexpr std::size_t most_segments = 64;  // ends the walk in a ring that is malformed
 
 // The low six bits of the address's CRC, in reverse.
-unsigned hash_of(frame_view received)
+unsigned hash_of(const mac_address &address)
 {
-    auto crc = crc32(0, received.data(), ethernet_address_size);
+    auto crc = crc32(0, address.data(), mac_size);
     unsigned hash = 0;
     for (unsigned bit = 0; bit < 6; ++bit)
         hash = hash << 1 | (crc >> bit & 1);
@@ -348,15 +349,16 @@ void ethernet_mac::finish_receive()
 
 bool ethernet_mac::passes_filter(frame_view received)
 {
-    if (is_broadcast(received))
+    mac_address to = ethernet_destination(received);
+    if (to == broadcast_mac)
         return true;
     for (unsigned slot = 0; slot < address_slots; ++slot) {
         if (matches_address(slot, received))
             return true;
     }
-    if (!is_group_addressed(received) || !(reg(frame_filter) & filter_hashes_multicast))
+    if (!is_group(to) || !(reg(frame_filter) & filter_hashes_multicast))
         return false;
-    return (std::uint64_t{reg(hash_high)} << 32 | reg(hash_low)) >> hash_of(received) & 1;
+    return (std::uint64_t{reg(hash_high)} << 32 | reg(hash_low)) >> hash_of(to) & 1;
 }
 
 // Slot 0 holds the station's address, and is always on.
@@ -368,7 +370,7 @@ bool ethernet_mac::matches_address(unsigned slot, frame_view received)
     if (slot != 0 && !(high & address_enabled))
         return false;
     std::uint64_t address = std::uint64_t{high} << 32 | reg(offset + 4);
-    for (unsigned i = 0; i < ethernet_address_size; ++i) {
+    for (unsigned i = 0; i < mac_size; ++i) {
         bool ignored = high >> (address_mask_shift + i) & 1;
         if (!ignored && received[i] != (address >> 8 * i & 0xFF))
             return false;

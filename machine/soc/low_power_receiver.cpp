@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "machine/core/bus.h"
+#include "machine/network/packets.h"
 #include "machine/soc/ethernet_frames.h"
 
 namespace machine {
@@ -36,9 +37,9 @@ bool asks_for_own_address(frame_view arp)
 
 bool low_power_receiver_keeps(frame_view received)
 {
-    if (!is_broadcast(received))
+    if (ethernet_destination(received) != broadcast_mac)
         return true;
-    if (ethertype_of(received) == ethertype_arp)
+    if (ethernet_type(received) == type_arp)
         return asks_for_own_address(received);
     std::uint16_t port = udp4_destination_port(received);
     return port == netbios_name_port || port == dhcp_client_port;

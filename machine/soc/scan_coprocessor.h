@@ -3,7 +3,8 @@
 //
 //     0x100  control      bit 0: run, bit 31: reset, which reads 1 until that is done
 //     0x104  instruction  the number of the word where it begins, in bits 0 to 9
-//     0x1000 memory       words of 16 bits: 0 command, 1 register number, 2 value, then the program
+//     0x1000 memory       words of 16 bits, one every 4 bytes: 0 command, 1 register number,
+//                         2 value, then the program
 //
 // It knows three instructions: 0x1200 does nothing, 0x2000 waits for a command and carries it out,
 // and 0x3000 + n goes on at word n.

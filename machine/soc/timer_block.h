@@ -1,5 +1,5 @@
-// timer_block.h: four timers that count up, and a watchdog, which resets the chip when the first of
-// them expires.
+// timer_block.h: four timers that count up, and a watchdog, which resets the chip when timer 0
+// expires or a kick is wrong.
 #pragma once
 
 #include <array>

@@ -26,6 +26,8 @@ struct usb_endpoint {
 
     // The number of its bit in the controller's registers.
     unsigned bit() const { return number + (is_in ? 16 : 0); }
+    // The number of its queue at the host: control transfers of both directions wait in queue 0.
+    unsigned queue_number() const { return number == 0 ? 0 : bit(); }
 };
 
 class usb_device_controller : public device {

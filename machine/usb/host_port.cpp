@@ -30,14 +30,6 @@ unsigned word(const usb_setup_packet &setup, unsigned at)
     return setup[at] | setup[at + 1] << 8;
 }
 
-// The key of the queue in which the endpoint's transfers wait.
-unsigned queue_of(usb_endpoint endpoint)
-{
-    if (endpoint.number == 0)
-        return 0;  // one queue for both directions
-    return endpoint.bit();
-}
-
 usb_result with_data(std::span<const std::uint8_t> data)
 {
     return {usb_status::done, data.size(), {data.begin(), data.end()}};
@@ -129,7 +121,7 @@ void usb_host_port::detach()
     attached_ = false;
     for (finished &transfer : finished_)
         transfer.result = {usb_status::disconnected, 0};
-    for (auto &[bit, transfers] : std::exchange(waiting_, {})) {
+    for (auto &[queue_number, transfers] : std::exchange(waiting_, {})) {
         for (pending &transfer : transfers)
             finish(std::move(transfer), {usb_status::disconnected, 0});
     }
@@ -154,7 +146,7 @@ usb_host_port::transfer_id usb_host_port::submit(usb_transfer transfer)
 {
     pending next{std::move(transfer), ++last_id_};
     if (attached_) {
-        waiting_[queue_of(next.endpoint)].push_back(std::move(next));
+        waiting_[next.endpoint.queue_number()].push_back(std::move(next));
         serving_.after(0ns);
     } else {
         finish(std::move(next), {usb_status::disconnected, 0});
@@ -165,7 +157,7 @@ usb_host_port::transfer_id usb_host_port::submit(usb_transfer transfer)
 bool usb_host_port::cancel(transfer_id id)
 {
     bool found = std::erase_if(finished_, [=](const finished &f) { return f.id == id; }) > 0;
-    for (auto &[bit, transfers] : waiting_)
+    for (auto &[queue_number, transfers] : waiting_)
         found |= std::erase_if(transfers, [=](const pending &p) { return p.id == id; }) > 0;
     serving_.after(0ns);
     return found;
@@ -175,7 +167,7 @@ void usb_host_port::give(unsigned endpoint, std::vector<std::uint8_t> transfer)
 {
     if (!powered_)
         return;
-    offered_[usb_endpoint{endpoint, true}.bit()].push_back(std::move(transfer));
+    offered_[usb_endpoint{endpoint, true}.queue_number()].push_back(std::move(transfer));
     if (suspended_ && may_wake_ && !has_woken_) {
         has_woken_ = true;
         host_->woken();
@@ -185,18 +177,19 @@ void usb_host_port::give(unsigned endpoint, std::vector<std::uint8_t> transfer)
 
 void usb_host_port::serve_all()
 {
-    for (auto &[bit, transfers] : waiting_) {
-        while (attached_ && !suspended_ && !transfers.empty() && serve_first(bit, transfers)) {
+    for (auto &[queue_number, transfers] : waiting_) {
+        while (attached_ && !suspended_ && !transfers.empty() &&
+               serve_first(queue_number, transfers)) {
         }
         if (!attached_)
             return;  // the queues are gone
     }
 }
 
-bool usb_host_port::serve_first(unsigned bit, queue &transfers)
+bool usb_host_port::serve_first(unsigned queue_number, queue &transfers)
 {
     pending &first = transfers.front();
-    if (auto fault = faults_.extract(bit)) {
+    if (auto fault = faults_.extract(queue_number)) {
         if (fault.mapped() == usb_status::disconnected) {
             unplug();
             return false;
@@ -211,7 +204,7 @@ bool usb_host_port::serve_first(unsigned bit, queue &transfers)
     }
     if (first.is_stuck)
         return false;
-    std::optional<usb_result> result = exchange(bit, first);
+    std::optional<usb_result> result = exchange(queue_number, first);
     if (!result)
         return false;
     pending ended = std::move(first);
@@ -220,7 +213,7 @@ bool usb_host_port::serve_first(unsigned bit, queue &transfers)
     return true;
 }
 
-std::optional<usb_result> usb_host_port::exchange(unsigned bit, pending &transfer)
+std::optional<usb_result> usb_host_port::exchange(unsigned queue_number, pending &transfer)
 {
     if (transfer.endpoint.number == 0)
         return answer(transfer);
@@ -229,7 +222,7 @@ std::optional<usb_result> usb_host_port::exchange(unsigned bit, pending &transfe
             return std::nullopt;
         return usb_result{usb_status::done, transfer.data.size()};
     }
-    auto &offers = offered_[bit];
+    auto &offers = offered_[queue_number];
     if (offers.empty())
         return std::nullopt;
     std::vector<std::uint8_t> data = std::move(offers.front());

@@ -79,7 +79,10 @@ public:
     // The next transfer on the bulk endpoint ends with that status. With `no_answer` it stays where
     // it is until it is cancelled; with `disconnected` the module is pulled out in the middle of
     // it.
-    void fail_next(usb_endpoint endpoint, usb_status how) { faults_[endpoint.bit()] = how; }
+    void fail_next(usb_endpoint endpoint, usb_status how)
+    {
+        faults_[endpoint.queue_number()] = how;
+    }
 
     // --- the host stack
 
@@ -124,8 +127,8 @@ private:
     void give(unsigned endpoint, std::vector<std::uint8_t> transfer);
     void serve_all();
     // Returns whether the first transfer of the endpoint has ended.
-    bool serve_first(unsigned bit, queue &transfers);
-    std::optional<usb_result> exchange(unsigned bit, pending &transfer);
+    bool serve_first(unsigned queue_number, queue &transfers);
+    std::optional<usb_result> exchange(unsigned queue_number, pending &transfer);
     usb_result answer(const pending &request);
     std::optional<usb_result> answer_standard(const usb_setup_packet &setup);
     void finish(pending transfer, usb_result result);
@@ -140,7 +143,7 @@ private:
     bool may_wake_ = false, has_woken_ = false;
     std::uint8_t configuration_ = 0;
 
-    // By usb_endpoint::bit().
+    // By usb_endpoint::queue_number().
     std::map<unsigned, queue> waiting_;
     std::map<unsigned, std::deque<std::vector<std::uint8_t>>> offered_;
     std::map<unsigned, usb_status> faults_;

@@ -14,11 +14,6 @@ constexpr std::size_t packet_overhead = 8;
 constexpr int packets_in_a_turn = 32;
 constexpr usb_setup_packet set_address_2{0x00, 5, 2};  // SET_ADDRESS is request 5
 
-unsigned queue_of(usb_endpoint endpoint)
-{
-    return endpoint.number == 0 ? 0 : endpoint.bit();
-}
-
 }  // namespace
 
 usb_cable::usb_cable(usb_device_controller &controller) : controller_{controller}
@@ -112,7 +107,7 @@ usb_cable::transfer_id usb_cable::submit(usb_transfer transfer)
         return 0;
     }
     usb_endpoint endpoint = transfer.endpoint;
-    queues_[queue_of(endpoint)].push_back(
+    queues_[endpoint.queue_number()].push_back(
         {std::move(transfer), ++last_id_, endpoint.number == 0 ? stage::setup : stage::data});
     schedule();
     return last_id_;
@@ -120,10 +115,10 @@ usb_cable::transfer_id usb_cable::submit(usb_transfer transfer)
 
 bool usb_cable::cancel(transfer_id id)
 {
-    for (unsigned bit = 0; bit < queues_.size(); ++bit) {
-        if (std::erase_if(queues_[bit],
+    for (unsigned queue = 0; queue < queues_.size(); ++queue) {
+        if (std::erase_if(queues_[queue],
                           [=](const pending &transfer) { return transfer.id == id; })) {
-            waiting_ &= ~(1u << bit);
+            waiting_ &= ~(1u << queue);
             schedule();
             return true;
         }
@@ -178,7 +173,7 @@ void usb_cable::serve(std::deque<pending> &queue)
 std::optional<usb_status> usb_cable::end_or_wait(usb_handshake answer, usb_endpoint endpoint)
 {
     if (answer == usb_handshake::nak) {
-        waiting_ |= 1u << queue_of(endpoint);
+        waiting_ |= 1u << endpoint.queue_number();
         return std::nullopt;
     }
     return answer == usb_handshake::ack     ? usb_status::done

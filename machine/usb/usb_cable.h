@@ -83,7 +83,7 @@ private:
     event port_timer_{[this] { advance_port(); }};
     nanoseconds byte_time_{};
 
-    // By endpoint bit. Control transfers of both directions are in the first.
+    // By usb_endpoint::queue_number().
     std::array<std::deque<pending>, 2 * usb_device_controller::endpoints> queues_;
     transfer_id last_id_ = 0;
     std::uint32_t waiting_ = 0;  // a bit for each queue whose transfer got a NAK

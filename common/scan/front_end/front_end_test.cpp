@@ -26,7 +26,7 @@ TEST_F(FrontEnd, starts_with_a_gain_of_three)
         EXPECT_EQ(chip.offset(colour), 1280);
     }
     EXPECT_FALSE(chip.is_grey());
-    EXPECT_FALSE(chip.acquires_colour());
+    EXPECT_FALSE(chip.acquires_color());
 }
 
 TEST_F(FrontEnd, takes_calibrated_gains_and_offsets_for_each_colour)
@@ -45,9 +45,9 @@ TEST_F(FrontEnd, takes_calibrated_gains_and_offsets_for_each_colour)
 TEST_F(FrontEnd, converts_grey_lines_or_runs_the_colour_cycle)
 {
     sccplite_acyc_run();
-    EXPECT_TRUE(chip.acquires_colour());
+    EXPECT_TRUE(chip.acquires_color());
     sccplite_acyc_stop();
-    EXPECT_FALSE(chip.acquires_colour());
+    EXPECT_FALSE(chip.acquires_color());
     afe_set_gray_mode();
     EXPECT_TRUE(chip.is_grey());
 }

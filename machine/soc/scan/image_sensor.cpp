@@ -40,7 +40,7 @@ constexpr unsigned chip_of(unsigned dot)
 struct image_sensor::pixels {
     pixels();
 
-    void join_chips(std::span<const std::uint16_t, scanner::sensor_dots> glass);
+    void join_chips(scanner::row seen);
     template <unsigned pitch>
     void join_dots();
 
@@ -48,7 +48,7 @@ struct image_sensor::pixels {
     std::vector<float> noise;
 
     std::array<std::uint16_t, active_dots> dots;
-    // Of the current line's pixels. One that joins several dots has the faults of its first dot.
+    // The pixels of the current line. One that joins several dots has the faults of its first dot.
     std::array<float, active_dots> brightness, sensitivity, dark;
     std::vector<std::uint16_t> samples;
     std::minstd_rand random;  // chooses where a line's noise begins
@@ -80,12 +80,12 @@ image_sensor::pixels::pixels()
 }
 
 // The light that falls between two chips is lost.
-void image_sensor::pixels::join_chips(std::span<const std::uint16_t, scanner::sensor_dots> glass)
+void image_sensor::pixels::join_chips(scanner::row seen)
 {
     unsigned dot = 0;
     for (unsigned chip = 0; chip < chips; ++chip) {
         unsigned length = chip == 0 ? first_chip_dots : std::min(chip_dots, active_dots - dot);
-        std::copy_n(glass.begin() + dot + chip * gap_dots, length, &dots[dot]);
+        std::copy_n(seen.begin() + dot + chip * gap_dots, length, &dots[dot]);
         dot += length;
     }
 }
@@ -103,7 +103,7 @@ void image_sensor::pixels::join_dots()
     }
 }
 
-image_sensor::image_sensor(scanner &glass) : glass_{glass} {}
+image_sensor::image_sensor(scanner &source) : scanner_{source} {}
 
 image_sensor::~image_sensor() = default;
 
@@ -113,7 +113,7 @@ std::span<const std::uint16_t> image_sensor::read_line(lamp light, double lit, r
     if (!pixels_)
         pixels_ = std::make_unique<pixels>();
     pixels &line = *pixels_;
-    line.join_chips(glass_.look(light));
+    line.join_chips(scanner_.look(light));
     switch (pitch) {
     case dpi_300:
         line.join_dots<dpi_300>();
@@ -126,8 +126,8 @@ std::span<const std::uint16_t> image_sensor::read_line(lamp light, double lit, r
         break;
     }
 
-    auto gain = static_cast<float>(glass_.converter().gain(light));
-    auto offset = static_cast<float>(glass_.converter().offset(light));
+    auto gain = static_cast<float>(scanner_.converter().gain(light));
+    auto offset = static_cast<float>(scanner_.converter().offset(light));
     float exposure = static_cast<float>(lit) * led_strength[static_cast<unsigned>(light)] *
                      full_scale / (65535.0f * static_cast<float>(pitch));
     const float *noise = &line.noise[line.random() % noise_values];

@@ -26,11 +26,11 @@ public:
     static constexpr float dark_level = 150;
     static constexpr float led_strength[] = {1.25f, 0.95f, 0.75f};  // by lamp
 
-    explicit image_sensor(scanner &glass);
+    explicit image_sensor(scanner &source);
     ~image_sensor();
 
     // Whether the front end is ready for the lines of a colour scan.
-    bool converts_color() const { return glass_.converter().acquires_colour(); }
+    bool acquires_color() const { return scanner_.converter().acquires_color(); }
     // The `width` samples of one line, with its dark pixels. The LED is lit for the share `lit` of
     // the line's length. The result is valid until the next call.
     std::span<const std::uint16_t> read_line(lamp light, double lit, resolution pitch,
@@ -39,7 +39,7 @@ public:
 private:
     struct pixels;
 
-    scanner &glass_;
+    scanner &scanner_;
     std::unique_ptr<pixels> pixels_;
 };
 

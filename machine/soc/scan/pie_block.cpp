@@ -312,6 +312,7 @@ pie_kernel pie_block::kernel_of(component part) const
     const bool luma = part == component::luma;
     pie_kernel kernel{.scale = kernel_scale_one};
     if (filter_.bit(filter_config, filter_coefficients_bit)) {
+        // Two coefficients of 9 bits in each of four words, then one of 11 bits with the shift.
         std::uint32_t first = luma ? filter_luma : filter_chroma;
         for (std::uint32_t i = 0; i < 8; ++i)
             kernel.corner[i] = static_cast<std::int16_t>(
@@ -326,6 +327,8 @@ pie_kernel pie_block::kernel_of(component part) const
         kernel.corner = kernels[std::min<std::size_t>(radius, std::size(kernels) - 1)];
         kernel.shift = kernels_shift;
     }
+    // The table has a gain for each 16 levels of difference: luma's in bits 8 to 15, chroma's in 0
+    // to 7.
     for (int difference = -pie_levels; difference < pie_levels; ++difference) {
         auto entry = static_cast<std::uint32_t>(std::min(std::abs(difference) >> 4, 63));
         int gain = sign_extend(filter_.word(filter_table + 4 * entry) >> (luma ? 8 : 0), 8);

@@ -9,25 +9,35 @@
 namespace machine {
 
 struct scan_blocks::models {
-    const interrupt_lines &interrupt;  // valid only while the models are built
+    explicit models(const interrupt_lines &interrupt)
+        : correction{0xF9680000, interrupt(11)},
+          interleave{0xF9610000, interrupt(46),
+                     [this](const sensor_line &line) { correction.take_line(line); }},
+          interface{0xF9640000, interrupt(38),
+                    [this](const sensor_line &line) { interleave.take_line(line); }},
+          enhancement{0xF96C0000, interrupt(10)},
+          test{0xF9600000, interrupt(47),
+               [this](const sensor_line &line) { interleave.take_line(line); }}
+    {
+    }
 
-    input_correction correction{0xF9680000, interrupt(11)};
-    chip_interleave interleave{0xF9610000, interrupt(46),
-                               [this](const sensor_line &line) { correction.take_line(line); }};
-    scan_interface interface{0xF9640000, interrupt(38),
-                             [this](const sensor_line &line) { interleave.take_line(line); }};
-    pie_block enhancement{0xF96C0000, interrupt(10)};
-    test_input test{0xF9600000, interrupt(47),
-                    [this](const sensor_line &line) { interleave.take_line(line); }};
+    input_correction correction;
+    chip_interleave interleave;
+    scan_interface interface;
+    pie_block enhancement;
+    test_input test;
 };
 
-scan_blocks::scan_blocks(const interrupt_lines &interrupt) : models_{new models{interrupt}} {}
+scan_blocks::scan_blocks(const interrupt_lines &interrupt)
+    : models_{std::make_unique<models>(interrupt)}
+{
+}
 
 scan_blocks::~scan_blocks() = default;
 
-void scan_blocks::connect(scanner &glass)
+void scan_blocks::connect(scanner &source)
 {
-    models_->interface.connect(glass);
+    models_->interface.connect(source);
 }
 
 }  // namespace machine

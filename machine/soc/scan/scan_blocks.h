@@ -1,4 +1,4 @@
-// scan_blocks.h: the blocks that turn what lies over the image sensor into rows in memory.
+// scan_blocks.h: the blocks that turn what the image sensor sees into rows in memory.
 //
 //     0xF9600000  test input                  interrupt 47
 //     0xF9610000  chip interleave (CISX)      46
@@ -23,8 +23,8 @@ public:
     explicit scan_blocks(const interrupt_lines &interrupt);
     ~scan_blocks();
 
-    // Puts the image sensor under that glass. Tests may use one of their own.
-    void connect(scanner &glass);
+    // From now on the image sensor sees what that scanner shows it. Tests may use one of their own.
+    void connect(scanner &source);
 
 private:
     struct models;

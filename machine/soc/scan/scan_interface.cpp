@@ -57,10 +57,10 @@ scan_interface::scan_interface(std::uint32_t base, interrupt_line interrupt, lin
     attach(base, register_page, *this);
 }
 
-void scan_interface::connect(scanner &glass)
+void scan_interface::connect(scanner &source)
 {
-    sensor_.emplace(glass);
-    glass.on_line_sync([this](scan_motor motor) { on_motor(motor); });
+    sensor_.emplace(source);
+    source.on_line_sync([this](scan_motor motor) { on_motor(motor); });
 }
 
 std::uint32_t scan_interface::read(std::uint32_t offset)
@@ -148,7 +148,7 @@ void scan_interface::start()
         return;
     const command &now = queue_.front();
     if (now.has_data && sensor_ && !is_converting_) {
-        is_converting_ = !is_color() || sensor_->converts_color();
+        is_converting_ = !is_color() || sensor_->acquires_color();
         if (!is_converting_)
             report_misuse("scan interface", "starts colour lines without the converter's cycle");
     }

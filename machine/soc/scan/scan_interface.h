@@ -30,8 +30,8 @@ class scan_interface : public device {
 public:
     scan_interface(std::uint32_t base, interrupt_line interrupt, line_output output);
 
-    // Puts the image sensor under that glass.
-    void connect(scanner &glass);
+    // From now on the image sensor sees what that scanner shows it.
+    void connect(scanner &source);
 
     std::uint32_t read(std::uint32_t offset) override;
     void write(std::uint32_t offset, std::uint32_t value) override;

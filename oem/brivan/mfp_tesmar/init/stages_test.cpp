@@ -18,8 +18,8 @@ protected:
             *reinterpret_cast<bool *>(running) = true;
         };
         constexpr unsigned priority = 10;  // more urgent than the test, so it runs at once
-        tx_thread_create(service, "service", wait, reinterpret_cast<std::uintptr_t>(&running), 0,
-                         priority, priority, 0, true);
+        tx_thread_start(service, "service", wait, priority,
+                        reinterpret_cast<std::uintptr_t>(&running));
     }
 
     tx_thread service;
