@@ -210,7 +210,8 @@ std::size_t stream_socket::bytes_unacknowledged() const
 
 std::size_t stream_socket::room_to_send() const
 {
-    if (!pcb_ || phase_ != phase::connected || tcp_sndqueuelen(pcb_) >= TCP_SND_QUEUELEN)
+    // lwIP refuses a write that needs more places than its queue has left, so a few stay free.
+    if (!pcb_ || phase_ != phase::connected || tcp_sndqueuelen(pcb_) + 2 >= TCP_SND_QUEUELEN)
         return 0;
     std::size_t size = buffer_size(options[TM_SO_SNDBUF]);
     return size - std::min(size, bytes_unacknowledged());
