@@ -408,7 +408,7 @@ int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
     case WLAN_REQ_SCAN:
         return wlan_start_scan(priv, &request);
     case WLAN_REQ_SCAN_FOR_SSID: {
-        std::size_t length = std::min(request.get(12), wifi_max_ssid);
+        std::size_t length = std::min<std::size_t>(request.get(12), wifi_max_ssid);
         return wlan_scan_for_ssid(priv, &request, std::string{as_text(request.bytes(16, length))});
     }
     case WLAN_REQ_SCAN_BY_PLAN: {
