@@ -119,6 +119,11 @@ inline tx_status tx_thread_start(tx_thread &thread, const char *name, tx_entry e
 {
     return tx_thread_create(thread, name, entry, argument, 0, priority, priority, 0, true);
 }
+// Whether the thread was created, and not deleted since.
+inline bool tx_thread_is_created(const tx_thread &thread)
+{
+    return thread.core != nullptr;
+}
 tx_status tx_thread_delete(tx_thread &thread);
 // Ends the thread wherever it is. Like one that returns, it gives back its mutexes and nothing
 // else.

@@ -34,7 +34,7 @@ private:
     pairwise_keys keys_{};
     std::uint64_t counter_ = 0;
     bool is_installed_ = false;
-    bytes installed_group_key_;  // the same again must not count from 0
+    bytes installed_group_key_;  // when it comes again, its packet numbers go on
 };
 
 }  // namespace machine

@@ -41,7 +41,8 @@ struct wlan_transport {
     wifi_chip_type_t chip;
     const char *thread_name;  // of the completion thread
     std::span<const wlan_pipe_plan> pipes;
-    std::uint8_t packet_size_pipe;  // whose packet size wlan_transfer_length() goes by
+    // Whose packet size wlan_transfer_length() goes by. 0 for a transport that doesn't call that.
+    std::uint8_t packet_size_pipe = 0;
 
     // In the host stack's thread, which may wait: load the firmware, start the driver. Returns 0 or
     // an error, which is ignored: stop() and removed() are called either way.

@@ -19,7 +19,9 @@ std::string host_in(const std::string &server)
     return server.substr(0, server.find('/'));
 }
 
-// The folder on the server, with "/" at its end.
+// The folder on the server, with "/" at its end. A user's folder lies in the one where the login
+// begins, so the "/" behind the host isn't part of it. (ftp_addrbook_folder_part(), which is for
+// reports, keeps that.)
 std::string folder_in(const std::string &server)
 {
     std::size_t slash = server.find('/');

@@ -27,7 +27,7 @@ ftp_session::ftp_session(const std::string &host, std::uint16_t port,
         control_ = tcp_connect(address_.c_str(), port, ftp_timeout_ms, is_cancelled);
     }
     if (control_ < 0)
-        fail(FTP_FAILED);
+        note_result(FTP_FAILED);
     else
         FTP_LOG(LOG_INFO, "Connected to %s:%u\n", address_.c_str(), port);
 }
@@ -41,9 +41,9 @@ ftp_session::~ftp_session()
 int ftp_session::ask(const char *command, const std::string &argument)
 {
     if (result_ == 0)
-        fail(send(command, argument));
+        note_result(send(command, argument));
     if (result_ == 0)
-        fail(read_reply());
+        note_result(read_reply());
     return result_ == 0 ? code_ : 0;
 }
 
@@ -57,7 +57,7 @@ void ftp_session::ask(const char *command, const std::string &argument,
 void ftp_session::expect(std::initializer_list<int> expected)
 {
     if (result_ == 0)
-        fail(read_reply());
+        note_result(read_reply());
     check(expected);
 }
 
@@ -65,7 +65,7 @@ void ftp_session::check(std::initializer_list<int> expected)
 {
     if (result_ == 0 && std::ranges::find(expected, code_) == expected.end()) {
         FTP_LOG(LOG_ERR, "Code %d not expected\n", code_);
-        fail(FTP_REFUSED);
+        note_result(FTP_REFUSED);
     }
 }
 
@@ -81,14 +81,14 @@ int ftp_session::open_data_connection()
     if (numbers == std::string::npos ||
         std::sscanf(&line_[numbers], "%*u,%*u,%*u,%*u,%u,%u", &port_high, &port_low) != 2) {
         FTP_LOG(LOG_ERR, "No IP address in PASV response\n");
-        fail(FTP_FAILED);
+        note_result(FTP_FAILED);
         return -1;
     }
     auto port = static_cast<std::uint16_t>(port_high * 256 + port_low % 256);
     FTP_LOG(LOG_INFO, "New data port is %u\n", port);
     int data = tcp_connect(address_.c_str(), port, ftp_timeout_ms, is_cancelled_);
     if (data < 0)
-        fail(FTP_NO_DATA_CONNECTION);
+        note_result(FTP_NO_DATA_CONNECTION);
     return data;
 }
 
@@ -127,7 +127,7 @@ bool ftp_session::end_data(int socket) const
 void ftp_session::take_back(const std::string &name)
 {
     const bool is_refused = result_ != 0;  // else the reply to the upload is still to come
-    fail(FTP_FAILED);                      // so ask() would do nothing now
+    note_result(FTP_FAILED);               // so ask() would do nothing now
     if ((is_refused || read_reply() == 0) && send("DELE", name) == 0)
         read_reply();
 }
@@ -184,7 +184,7 @@ int ftp_session::read_line(std::uint32_t deadline)
     return 0;
 }
 
-void ftp_session::fail(int result)
+void ftp_session::note_result(int result)
 {
     if (result_ == 0)
         result_ = result;

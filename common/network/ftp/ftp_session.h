@@ -78,7 +78,7 @@ private:
     int send(const char *command, const std::string &argument);
     int read_reply();
     int read_line(std::uint32_t deadline);  // the tick count at which it fails
-    void fail(int result);
+    void note_result(int result);           // the first that isn't 0 counts
 
     const std::atomic<bool> *const is_cancelled_;
     std::string address_;  // dotted, for both connections

@@ -208,8 +208,8 @@ using net_iface_ipv6_handle = const struct net_iface_ipv6_addr_t *;
 
 int net_iface_get_ipv6_link_local_addr(unsigned index, net_ipv6_addr *ipv6_addr,
                                        net_iface_ipv6_handle *addr_hndl = nullptr);
-// The other addresses, the best first. The handle is null behind the last one. NET_IFACE_FAIL: the
-// previous address has gone meanwhile.
+// The other addresses, the best first. The handle is null behind the last one, and after a
+// failure. NET_IFACE_FAIL: the previous address has gone meanwhile.
 int net_iface_get_ipv6_preferred_addr(unsigned index, net_ipv6_addr *ipv6_addr,
                                       net_iface_ipv6_handle *addr_hndl = nullptr);
 int net_iface_get_ipv6_next_preferred_addr(unsigned index, net_ipv6_addr *ipv6_addr,

@@ -202,8 +202,10 @@ int show_ipv6(int argc, char **)
         if (net_iface_get_ipv6_addr_info(index, &info, handle) == NET_IFACE_OK)
             cmd_printf(formats[info.config_method], inet_addr_to_text(address.addr).c_str());
         if (net_iface_get_ipv6_next_preferred_addr(index, &address, &handle, handle) !=
-            NET_IFACE_OK)
+            NET_IFACE_OK) {
             cmd_printf("List is incomplete. Please retry the command.\n");
+            break;
+        }
     }
     return CMD_OK;
 }

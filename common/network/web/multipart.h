@@ -15,6 +15,7 @@ class multipart_reader {
 public:
     // Returns the number of bytes, or nothing_yet; any other result means that no more will come.
     using source = std::function<int(std::span<char> buffer)>;
+    // Only read() passes it on, and may be called again. For the others the source has to wait.
     static constexpr int nothing_yet = -2;
 
     // Has failed from the start unless the Content-Type is `expected` with a boundary.

@@ -59,8 +59,7 @@ eap_packet eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
     }
     data.outgoing = {};
     data.sent = 0;
-    bool is_last = op_code == WSC_OP_NACK || op_code == WSC_OP_DONE ||
-                   (op_code == WSC_OP_ACK && data.state == EAP_WSC_ENDED);
+    bool is_last = op_code == WSC_OP_NACK || op_code == WSC_OP_DONE;
     if (is_last)  // the log calls a good end a failure, too
         WIFI_LOG(LOG_INFO, "EAP-WSC: building msg failed.\n");
     set_state(data, is_last ? EAP_WSC_ENDED : EAP_WSC_MESG);

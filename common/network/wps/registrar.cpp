@@ -119,7 +119,7 @@ wps_outgoing build_m2d(wps_session &session)
     return out;
 }
 
-// --- messages from the enrollee. Each returns whether all is well.
+// --- messages from the enrollee. A function that returns a bool says whether all is well.
 
 struct needed_attribute {
     wps_attribute id;
@@ -268,6 +268,8 @@ constexpr step steps[] = {
     {WPS_R_SEND_M8, "M8", build_m8, WPS_R_SEND_M8, WPS_WSC_DONE, "WSC_Done", nullptr, WPS_R_DONE},
 };
 
+// WPS_RESULT_FAILURE: a bad message 1, or one of an unknown type, which changes nothing. After a
+// later message that is bad the dialogue goes on, to WPS_SEND_NACK.
 wps_result process_msg(wps_session &session, const wps_parse_attr &attributes, byte_span message)
 {
     WIFI_LOG(LOG_INFO, "WPS: Received WSC_MSG\n");

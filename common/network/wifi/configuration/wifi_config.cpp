@@ -107,7 +107,8 @@ void apply_station()
         apply_access_point();
 }
 
-// For Wi-Fi Direct, and for a setting of the radio, wconfigMsgProc() has done all there is to do.
+// Wi-Fi Direct and the settings of the radio need no more than WlanCheckRadioNeeded(), which
+// wconfigMsgProc() has called.
 void apply(std::uint32_t iface)
 {
     if (iface == WIFI_INTF_STA)

@@ -24,9 +24,10 @@ void startApplyStaTimer();
 // Whether the station has begun anew with its changed settings. Until then, what was connected
 // stays so.
 bool wifi_config_station_is_applied();
+// The printer's own network. Its two configurations share a timer, so both calls do the same.
 void startApplyUapTimer();
-void startApplyWfdTimer();
 void startApplyUapPri0Timer();
+void startApplyWfdTimer();  // Wi-Fi Direct
 // For a network that can't be joined now: the station's settings are applied again in ten seconds.
 void wifi_config_retry_station();
 // The station is alone in its ad hoc network. Every eight seconds it looks for another one of the

@@ -8,7 +8,7 @@ constexpr std::array<std::uint8_t, 6> snap{0xAA, 0xAA, 0x03, 0, 0, 0};
 constexpr std::array<std::uint8_t, 6> bridge_tunnel{0xAA, 0xAA, 0x03, 0, 0, 0xF8};
 constexpr std::uint16_t least_type = 0x0601;  // anything below is a length
 
-// These travel behind the other header.
+// Types that travel behind `bridge_tunnel` instead of `snap`.
 bool needs_bridge_tunnel(std::uint16_t type)
 {
     constexpr std::uint16_t appletalk_arp = 0x80F3, ipx = 0x8137;

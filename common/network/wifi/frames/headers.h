@@ -73,6 +73,19 @@ enum wifi_capability : std::uint16_t {
     WIFI_CAPABILITY_SHORT_SLOT = 0x0400,
 };
 
+// The answer to somebody who wants to authenticate, to associate, or to have a session of block
+// acknowledgement.
+enum wifi_status_code : std::uint16_t {
+    WIFI_STATUS_SUCCESS = 0,
+    WIFI_STATUS_UNSPECIFIED = 1,
+    WIFI_STATUS_WRONG_ALGORITHM = 13,
+    WIFI_STATUS_WRONG_TRANSACTION = 14,
+    WIFI_STATUS_CHALLENGE_FAILED = 15,
+    WIFI_STATUS_FULL = 17,
+    WIFI_STATUS_DECLINED = 37,
+    WIFI_STATUS_INVALID_ELEMENT = 40,
+};
+
 enum wifi_deauth_reason : std::uint16_t {
     WIFI_REASON_AUTH_EXPIRED = 2,
     WIFI_REASON_LEAVING = 3,

@@ -1,21 +1,20 @@
 // wifi_mac_filter.cpp: which stations may join the printer's own network.
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <utility>
 
 #include "common/base/text/str.h"
+#include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/settings/wifi_store.h"
 
 namespace {
 
-using mac_address = std::array<std::uint8_t, 6>;
-constexpr mac_address free_entry{};
+constexpr wifi_address free_entry{};
 
-std::optional<mac_address> parse_address(const char *text)
+std::optional<wifi_address> parse_address(const char *text)
 {
     std::uint8_t bytes[7] = {};  // with room to see that a text is too long
-    mac_address address{};
+    wifi_address address{};
     if (std::cmp_not_equal(hex_to_bytes(text, bytes, sizeof bytes), address.size()))
         return std::nullopt;
     std::copy_n(bytes, address.size(), address.begin());
@@ -23,7 +22,7 @@ std::optional<mac_address> parse_address(const char *text)
 }
 
 // The entry with that address, or null.
-std::uint8_t *find_entry(wifi_intf_info_t &info, const mac_address &address)
+std::uint8_t *find_entry(wifi_intf_info_t &info, const wifi_address &address)
 {
     for (auto &entry : info.mac_filter_list)
         if (std::ranges::equal(entry, address))
@@ -47,7 +46,7 @@ wifi_apply only_if_filtering(std::uint8_t iface)
 
 int wifi_intf_add_mac_filter(std::uint8_t iface, const char *text)
 {
-    std::optional<mac_address> address = parse_address(text);
+    std::optional<wifi_address> address = parse_address(text);
     int result = WIFI_VAR_ERROR;
     if (!address)
         return result;
@@ -65,7 +64,7 @@ int wifi_intf_add_mac_filter(std::uint8_t iface, const char *text)
 
 void wifi_intf_remove_mac_filter(std::uint8_t iface, const char *text)
 {
-    std::optional<mac_address> address = parse_address(text);
+    std::optional<wifi_address> address = parse_address(text);
     if (!address)
         return;
     wifi_intf_change(iface, only_if_filtering(iface), [&](wifi_intf_info_t &info) {

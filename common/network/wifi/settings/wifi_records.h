@@ -19,7 +19,7 @@ enum wifi_sec_mode_t : std::uint8_t {
     WIFI_SEC_WPA2,
     WIFI_SEC_WPA_ENTERPRISE,
     WIFI_SEC_WPA2_ENTERPRISE,
-    WIFI_SEC_WPA_OR_WPA2,  // only hosts set this
+    WIFI_SEC_WPA_OR_WPA2,  // either, with the stored passphrase. Only hosts set this
 };
 enum wifi_enc_mode_t : std::uint8_t { WIFI_ENC_TKIP, WIFI_ENC_AES, WIFI_ENC_BOTH };
 enum wifi_wep_auth_t : std::uint8_t { WIFI_WEP_OPEN, WIFI_WEP_SHARED, WIFI_WEP_AUTO };

@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr std::uint32_t basic_rates = 0x0D4F;  // a mask by wifi_rate::hardware_index
+// 1, 2, 5.5, 6, 11, 12, 24 and 36 Mb/s: a mask by wifi_rate::hardware_index.
+constexpr std::uint32_t basic_rates = 0x0D4F;
 // The module reports a station that was silent for 234 s. What the 10 means is the maker's secret.
 constexpr std::uint8_t inactivity_setting[4] = {234, 10};
 
@@ -90,6 +91,9 @@ void dismiss(arvowifi_vif &vif, const wifi_address &station)
 //     flags | band | channel (2) | ATIM window (4) | beacon interval (4) | DTIM period
 //         | short preambles | pause before a probe request | length of the name | name (32)
 //         | basic rates (4) | 802.11n (4)
+//
+// The beacon forbids short preambles, and has fewer basic rates. Why the module is told otherwise
+// is the maker's secret.
 int wsm_start(const arvowifi_vif &vif)
 {
     constexpr std::uint8_t second_interface = 0x10, short_preambles = 1, probe_pause = 100;
@@ -128,7 +132,7 @@ int arvowifi_wpa_event_start_ap(arvowifi_vif &vif)
 int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint8_t channel,
                      arvo_security_mode mode, bool hidden)
 {
-    arvowifi_security_config config{.own_addr = vif.mac_addr};
+    arvowifi_security_config config;
     if (ssid.empty() || ssid.size() > sizeof config.ssid) {
         WIFI_LOG(LOG_ERR, "wifi_StartAP_vif ssid len is zero err\n");
         return -1;

@@ -52,7 +52,7 @@ candidate &add_candidate(const wifi_address &mac)
 // --- authentication
 
 // Returns the status for the answer, and stores the element that it carries: the challenge, if any.
-arvo_status_code authenticate(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
+wifi_status_code authenticate(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
                               std::vector<std::uint8_t> &element)
 {
     byte_reader in{frame};
@@ -60,12 +60,12 @@ arvo_status_code authenticate(const arvowifi_vif &vif, byte_span frame, const wi
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
     if (algorithm != vif.config.auth_alg)
-        return ARVO_STATUS_WRONG_ALGORITHM;
+        return WIFI_STATUS_WRONG_ALGORITHM;
     if (transaction != ARVO_TRANSACTION_REQUEST &&
         !(is_shared_key && transaction == ARVO_TRANSACTION_RESPONSE))
-        return ARVO_STATUS_WRONG_TRANSACTION;
+        return WIFI_STATUS_WRONG_TRANSACTION;
     if (station == vif.mac_addr || wifi_is_group(station))
-        return ARVO_STATUS_UNSPECIFIED;
+        return WIFI_STATUS_UNSPECIFIED;
     if (transaction == ARVO_TRANSACTION_REQUEST) {
         candidate &fresh = add_candidate(station);
         fresh.is_authenticated = !is_shared_key;
@@ -75,16 +75,16 @@ arvo_status_code authenticate(const arvowifi_vif &vif, byte_span frame, const wi
             element = {WIFI_ELEMENT_CHALLENGE, challenge_size};
             element.insert(element.end(), fresh.challenge.begin(), fresh.challenge.end());
         }
-        return ARVO_STATUS_SUCCESS;
+        return WIFI_STATUS_SUCCESS;
     }
     // Only the key proves anything: the challenge itself went out in the clear.
     bool is_enciphered = frame[1] & WIFI_PROTECTED;
     candidate *known = find_candidate(station);
     byte_span text = wifi_read_elements(wifi_elements_of(frame)).challenge;
     if (!known || !is_enciphered || !std::ranges::equal(text, known->challenge))
-        return ARVO_STATUS_CHALLENGE_FAILED;
+        return WIFI_STATUS_CHALLENGE_FAILED;
     known->is_authenticated = true;
-    return ARVO_STATUS_SUCCESS;
+    return WIFI_STATUS_SUCCESS;
 }
 
 void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
@@ -93,7 +93,7 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
     if (std::uint8_t link_id = arvowifi_find_link_id(station))
         arvowifi_sta_del(vif, link_id);
     std::vector<std::uint8_t> element;
-    arvo_status_code status = authenticate(vif, frame, station, element);
+    wifi_status_code status = authenticate(vif, frame, station, element);
     byte_reader in{frame.subspan(wifi_mgmt_header_size)};
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     WIFI_LOG(LOG_INFO, "ap:rx_auth:alg(%d),tran(%d),status(%d)\n", algorithm, transaction, status);
@@ -110,22 +110,22 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
 
 // --- association
 
-// Opens a link for the station. Unless this returns ARVO_STATUS_SUCCESS, none is left.
-arvo_status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &station,
+// Opens a link for the station. Unless this returns WIFI_STATUS_SUCCESS, none is left.
+wifi_status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &station,
                        std::uint8_t &link_id)
 {
     wifi_elements elements = wifi_read_elements(wifi_elements_of(frame));
     if (!std::ranges::equal(elements.ssid, vif.config.name()) || elements.rates.empty() ||
         !wifi_intf_mac_filter_admits(wifi_uap_get_settings(), station.data()))
-        return ARVO_STATUS_UNSPECIFIED;
+        return WIFI_STATUS_UNSPECIFIED;
     link_id = arvowifi_sta_alloc(vif, station);
     if (link_id == 0)
-        return ARVO_STATUS_FULL;
+        return WIFI_STATUS_FULL;
     arvo_note_abilities(arvo_link_of(link_id), elements);
-    arvo_status_code status = apsecd_assoc_event(vif, frame, link_id);
-    if (status == ARVO_STATUS_SUCCESS && arvowifi_sta_add(vif, link_id) != 0)
-        status = ARVO_STATUS_UNSPECIFIED;
-    if (status != ARVO_STATUS_SUCCESS)
+    wifi_status_code status = apsecd_assoc_event(vif, frame, link_id);
+    if (status == WIFI_STATUS_SUCCESS && arvowifi_sta_add(vif, link_id) != 0)
+        status = WIFI_STATUS_UNSPECIFIED;
+    if (status != WIFI_STATUS_SUCCESS)
         arvowifi_sta_del(vif, link_id);
     return status;
 }
@@ -133,7 +133,7 @@ arvo_status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &s
 void arvowifi_rx_assoc_req(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
 {
     std::uint8_t link_id = 0;
-    arvo_status_code status = admit(vif, frame, station, link_id);
+    wifi_status_code status = admit(vif, frame, station, link_id);
     std::vector<std::uint8_t> answer(arvo_frame_room);
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_ASSOC_RESPONSE, station, vif.mac_addr);
@@ -155,7 +155,6 @@ void arvowifi_rx_assoc_req(arvowifi_vif &vif, byte_span frame, const wifi_addres
 void decline_block_acknowledgement(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
 {
     constexpr std::uint8_t category = 3, request = 0, response = 1;
-    constexpr std::uint16_t declined = 37;
     byte_reader in{frame.subspan(wifi_mgmt_header_size)};
     bool is_request = in.u8() == category && in.u8() == request;
     std::uint8_t token = in.u8();
@@ -168,7 +167,7 @@ void decline_block_acknowledgement(arvowifi_vif &vif, byte_span frame, const wif
     out.u8(category);
     out.u8(response);
     out.u8(token);
-    out.le16(declined);
+    out.le16(WIFI_STATUS_DECLINED);
     out.bytes(parameters);
     answer.resize(out.written().size());
     arvowifi_tx(vif, std::move(answer));

@@ -25,10 +25,9 @@ struct observed_arvo2100 : machine::arvo2100 {
         arvo2100::suspend(suspended);
     }
 
-    // Makes a template of a line of text, which the module refuses as too short.
     bool take(unsigned endpoint, std::span<const std::uint8_t> transfer) override
     {
-        constexpr std::size_t id_place = 10, setting_place = 12;
+        constexpr std::size_t id_place = 10, setting_place = 12;  // see ../transport/transport.h
         machine::bytes message(transfer.begin(), transfer.end());
         byte_reader in{transfer};
         in.skip(id_place);
@@ -39,6 +38,8 @@ struct observed_arvo2100 : machine::arvo2100 {
     }
 
     unsigned suspensions = 0;
+    // The module refuses lines of text (MIB_COMMAND): take() hands them on as templates of frames,
+    // for which they are too short.
     bool refuses_text = false;
 };
 

@@ -43,7 +43,6 @@ void arvo_set_mac_address()
         vif.mac_addr = mac;
         if (vif.id == WIFI_INTF_UAP)
             vif.mac_addr[0] ^= locally_administered;
-        vif.config.own_addr = vif.mac_addr;
         wifi_intf_set_var_mac_addr(vif.id, vif.mac_addr.data());
         const wifi_address &m = vif.mac_addr;
         WIFI_LOG(LOG_INFO, "MAC Addr[%d]:[%02x:%02x:%02x:%02x:%02x:%02x]\n", vif.id, m[0], m[1],

@@ -167,8 +167,9 @@ void receive_data(const rx_frame &frame)
         arvowifi_deliver_8023(frame, msdu);
 }
 
-// A station that has missed its end would otherwise go on sending, and never join again. Several of
-// its frames may come before it hears the answer, so one answer serves for a while.
+// A station that has missed the end of its association would otherwise go on sending, and never
+// join again. Several of its frames may come before it hears the answer, so one answer serves for a
+// while.
 void turn_away_stranger(arvowifi_vif &vif, const wifi_header &header)
 {
     bool is_stranger = vif.join_status == ARVO_AP_STARTED && !header.is_management() &&

@@ -183,7 +183,7 @@ void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
     in.skip(wifi_mgmt_header_size + 2);  // and the capability
     std::uint16_t status = in.le16();
     bool is_admission = (kind == WIFI_ASSOC_RESPONSE || kind == WIFI_REASSOC_RESPONSE) &&
-                        status == ARVO_STATUS_SUCCESS && !in.failed();
+                        status == WIFI_STATUS_SUCCESS && !in.failed();
     if (is_admission && vif.is_access_point())
         arvowifi_wpa_event_queue(vif, ARVO_EVENT_HANDSHAKE_START, [&vif, id = frame.link_id] {
             if (arvo_link_of(id).in_use)

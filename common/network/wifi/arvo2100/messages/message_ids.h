@@ -29,7 +29,8 @@ enum wsm_id : std::uint16_t {
     WSM_SET_CHANNEL_TYPE = 0x0024,
 };
 
-// The messages that answer no request. The firmware has more, which the driver ignores.
+// What the firmware reports by itself, and its answers to WSM_TRANSMIT, for which nobody waits.
+// There are more, which the driver ignores.
 enum wsm_report : std::uint16_t {
     WSM_TX_CONFIRM = 0x0404,
     WSM_MULTI_TX_CONFIRM = 0x041E,

@@ -5,8 +5,9 @@
 // Bits 6 to 9 of the id are the interface, and bits 13 to 15 a counter (see
 // ../transport/transport.h). wsm_message_mask has those that name the message.
 //
-// One request is on its way at a time, and each has one answer. All calls here wait for it, so the
-// bottom half must not make them. They return 0 or an error, such as ARVO_EINVAL for a refusal.
+// One request is on its way at a time, and each has one answer. The functions that send a
+// request wait for it, so the bottom half must not call them. They return 0 or an error, such as
+// ARVO_EINVAL for a refusal.
 #pragma once
 
 #include "common/base/bytes/byte_writer.h"

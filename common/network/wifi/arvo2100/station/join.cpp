@@ -127,7 +127,7 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, arvo_se
         return -1;
     if (key.size() >= sizeof vif.config.key)
         return -2;
-    arvowifi_security_config config{.own_addr = vif.mac_addr};
+    arvowifi_security_config config;
     std::ranges::copy(ssid, config.ssid);
     std::memcpy(config.key, key.data(), key.size());
     config.ssid_len = static_cast<std::uint8_t>(ssid.size());

@@ -231,10 +231,12 @@ void end_search(arvowifi_vif &vif)
 // Beacons of most routers lack the device type. They also lack the UUID, without which
 // wps_note_registrar() would count the radios of one router as several: so the probe response has
 // to be awaited.
+//
+// Reads the attributes itself: wps_parse_msg() would refuse them all for one of a wrong length.
 bool arvo_wps_registrar_waits(byte_span wps)
 {
     byte_reader in{wps};
-    in.skip(4);  // OUI and type
+    in.skip(wps_vendor_size);
     bool is_selected = false, has_type = false;
     while (in.left() >= 4) {
         std::uint16_t id = in.be16();

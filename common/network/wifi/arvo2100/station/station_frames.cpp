@@ -18,7 +18,7 @@ void send_auth(arvowifi_vif &vif, unsigned transaction, byte_span challenge)
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, vif.bss.bssid, vif.bss.bssid);
     out.le16(vif.config.auth_alg);
     out.le16(static_cast<std::uint16_t>(transaction));
-    out.le16(ARVO_STATUS_SUCCESS);
+    out.le16(WIFI_STATUS_SUCCESS);
     out.bytes(challenge);
     arvowifi_tx(vif, std::move(frame),
                 transaction == ARVO_TRANSACTION_RESPONSE ? ARVO_TX_PROTECTED : 0);
@@ -69,7 +69,7 @@ void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
     if (in.failed() || vif.assoc_ok)
         return;
     if (status != 0 || algorithm != vif.config.auth_alg) {
-        fail_authentication(vif, status != 0 ? status : std::uint16_t{ARVO_STATUS_WRONG_ALGORITHM});
+        fail_authentication(vif, status != 0 ? status : std::uint16_t{WIFI_STATUS_WRONG_ALGORITHM});
         return;
     }
     bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;

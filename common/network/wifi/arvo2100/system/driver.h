@@ -52,22 +52,11 @@ enum arvo_auth_transaction : std::uint16_t {
     ARVO_TRANSACTION_RESULT = 4,
 };
 
-// The answer to a station that wants to authenticate or associate.
-enum arvo_status_code : std::uint16_t {
-    ARVO_STATUS_SUCCESS = 0,
-    ARVO_STATUS_UNSPECIFIED = 1,
-    ARVO_STATUS_WRONG_ALGORITHM = 13,
-    ARVO_STATUS_WRONG_TRANSACTION = 14,
-    ARVO_STATUS_CHALLENGE_FAILED = 15,
-    ARVO_STATUS_FULL = 17,
-    ARVO_STATUS_INVALID_ELEMENT = 40,
-};
-
 // The network that an interface is to join or to run.
 struct arvowifi_security_config {
     std::uint8_t ssid[wifi_max_ssid]{};
     std::uint8_t ssid_len = 0;
-    wifi_address own_addr{};
+    wifi_address own_addr{};  // unused: see arvowifi_vif::mac_addr
     std::uint8_t key_len = 0;
     char key[65]{};                            // a WEP key, which may hold zeros, or a passphrase
     arvo_security_mode mode = ARVO_MODE_OPEN;  // what the user wants: `wpa` must not change it

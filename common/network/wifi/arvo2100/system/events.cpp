@@ -226,7 +226,7 @@ void arvowifi_eloop_cancel_timeout(arvo_timeout handler, void *first_context,
 
 void arvo_events_start()
 {
-    if (!events.thread.core) {  // not created yet
+    if (!tx_thread_is_created(events.thread)) {
         tx_event_flags_create(events.arvo_wpa_event_wake, "arvo_wpa_event_wake");
         threads_start(events.thread, "arvo_wpa_event", arvowifi_wpa_event_thread,
                       {.stack_size = 20480, .priority = 12, .time_slice = 1});

@@ -280,7 +280,6 @@ constexpr wlan_transport transport{
     .chip = WIFI_CHIP_ARVO2100,
     .thread_name = "arvo_wlan_complete",
     .pipes = pipes,
-    .packet_size_pipe = data_out,
     .start = [](wlan_card_type) { return Arvowifi_halEntry(); },
     .complete = complete,
     .stop = Arvowifi_halExit,
@@ -342,7 +341,7 @@ int arvo_fw_write(std::uint32_t address, const void *data, std::size_t length)
 
 void arvo_bh_start()
 {
-    if (!bh.thread.core) {  // not created yet
+    if (!tx_thread_is_created(bh.thread)) {
         tx_event_flags_create(bh.bh_wq, "bh_wq");
         threads_start(bh.thread, "arvo_bh", arvo_usb_bh,
                       {.stack_size = 20480, .priority = 14, .time_slice = 1});

@@ -89,25 +89,25 @@ byte_span find_security_element(const arvowifi_security_config &config, byte_spa
     return found;
 }
 
-arvo_status_code apsecd_check_assoc_ies(const arvowifi_vif &vif, byte_span elements,
+wifi_status_code apsecd_check_assoc_ies(const arvowifi_vif &vif, byte_span elements,
                                         apsecd_sta &station)
 {
     bool comes_for_wps = (vif.wps_pbc_active || vif.wps_pin_active) &&
                          !wifi_find_vendor_element(elements, WIFI_VENDOR_WPS).empty();
     if (comes_for_wps)
-        return ARVO_STATUS_SUCCESS;
+        return WIFI_STATUS_SUCCESS;
     byte_span element = find_security_element(vif.config, elements);
     if (element.empty())
-        return ARVO_STATUS_INVALID_ELEMENT;
+        return WIFI_STATUS_INVALID_ELEMENT;
     std::optional<wifi_security> suites = apsecd_validate_wpa_ie(vif.config, element);
     if (!suites)
-        return ARVO_STATUS_INVALID_ELEMENT;
+        return WIFI_STATUS_INVALID_ELEMENT;
     // 802.11n excludes TKIP.
     if (suites->pairwise == WIFI_CIPHER_TKIP && arvo_link_of(station.link_id).has_ht)
-        return ARVO_STATUS_UNSPECIFIED;
+        return WIFI_STATUS_UNSPECIFIED;
     station.suites = *suites;
     station.wpa_ie.assign(element.begin(), element.end());
-    return ARVO_STATUS_SUCCESS;
+    return WIFI_STATUS_SUCCESS;
 }
 
 }  // namespace
@@ -157,25 +157,25 @@ int apsecd_start_security(arvowifi_vif &vif)
     return 0;
 }
 
-arvo_status_code apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id)
+wifi_status_code apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id)
 {
     const arvowifi_security_config &config = vif.config;
     if (link_id == 0 || link_id > arvo_max_links)
-        return ARVO_STATUS_FULL;
+        return WIFI_STATUS_FULL;
     std::optional<wifi_header> header = wifi_read_header(request);
     if (!header)
-        return ARVO_STATUS_UNSPECIFIED;
+        return WIFI_STATUS_UNSPECIFIED;
     auto station = std::make_unique<apsecd_sta>();
     station->address = header->transmitter;
     station->link_id = link_id;
     if (config.protocols != 0) {
-        arvo_status_code status = apsecd_check_assoc_ies(vif, wifi_elements_of(request), *station);
-        if (status != ARVO_STATUS_SUCCESS)
+        wifi_status_code status = apsecd_check_assoc_ies(vif, wifi_elements_of(request), *station);
+        if (status != WIFI_STATUS_SUCCESS)
             return status;
     }
     apsec_sta_del(vif, station->address);
     vif.authenticator->stations[link_id - 1u] = std::move(station);
-    return ARVO_STATUS_SUCCESS;
+    return WIFI_STATUS_SUCCESS;
 }
 
 void apsecd_assoc_answered(arvowifi_vif &vif, std::uint8_t link_id)

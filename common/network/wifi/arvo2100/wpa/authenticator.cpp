@@ -3,8 +3,8 @@
 //     start ─ message 1 ─ message 2 ─ message 3 ─ message 4 ─┬─ RSN: done
 //                                                            └─ WPA: group 1 ─ group 2 ─ done
 //
-// Each message goes out once: the air repeats what isn't acknowledged. Without an answer the
-// station has to leave.
+// No message is repeated for want of an answer: the radio repeats what isn't acknowledged, and a
+// station that doesn't answer has to leave.
 #include <algorithm>
 
 #include "common/network/wifi/arvo2100/access_point/access_point.h"
@@ -111,10 +111,10 @@ void take_nonce(arvowifi_vif &vif, apsecd_sta &station, const eapol_key_frame &f
         WIFI_LOG(LOG_INFO, "wpa_rx:WPA IE not match M2/4\n");
         return;
     }
-    // Forged, or made with a wrong passphrase. The right answer may still come.
     eapol_ptk ptk = eapol_derive_ptk(vif.config.psk, vif.mac_addr, station.address, station.anonce,
                                      frame.nonce);
     if (!eapol_mic_is_right(eapol, ptk)) {
+        // Forged, or made with a wrong passphrase. The right answer may still come.
         WIFI_LOG(LOG_INFO, "wpa_receive:MIC err(1)\n\r");
         return;
     }

@@ -39,7 +39,7 @@ void apsecd_ap_free(arvowifi_vif &vif);
 int apsecd_start_security(arvowifi_vif &vif);
 // Checks the security element in a station's association request. A station that isn't refused is
 // known from here on, until apsec_sta_del().
-arvo_status_code apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id);
+wifi_status_code apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id);
 // The module has delivered the association response: begins the handshake, if the network has one.
 // A station that came for Wi-Fi Protected Setup begins by itself, and gets a time limit.
 void apsecd_assoc_answered(arvowifi_vif &vif, std::uint8_t link_id);

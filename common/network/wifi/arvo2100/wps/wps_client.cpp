@@ -75,7 +75,7 @@ void finish(arvowifi_vif &vif, wps_state_t state)
     client = {};
     vif.wps_running = false;
     arvowifi_sta_leave(vif);
-    vif.config = {.own_addr = vif.mac_addr};
+    vif.config = {};
     wps_ended(vif.id, state);
 }
 
@@ -98,7 +98,7 @@ void start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
     client = {};
     client.mode = mode;
     client.pin = pin;
-    vif.config = {.own_addr = vif.mac_addr};
+    vif.config = {};
     vif.wps_running = true;
     vif.connecting = true;
     vif.scan_retry_interval = scan_interval_s;

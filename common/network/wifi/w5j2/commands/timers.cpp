@@ -19,7 +19,7 @@ bool is_over(std::uint32_t due, std::uint32_t now)
 struct dlan_timer_thread {
     static void wake()
     {
-        if (!thread.core) {  // not created yet
+        if (!tx_thread_is_created(thread)) {
             tx_event_flags_create(changed, "wosl_timers");
             threads_start(thread, "wosl_timers", run, {.stack_size = 16384, .time_slice = 1});
         }

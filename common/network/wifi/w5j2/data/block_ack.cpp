@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr std::uint16_t status_declined = 37, reason_timeout = 39;
+constexpr std::uint16_t reason_timeout = 39;
 constexpr std::uint8_t result_no_answer = 2;
 constexpr std::size_t most_tx_sessions = 2;  // of both interfaces
 // With more waiting frames, the printer's own network grants no sessions.
@@ -129,7 +129,7 @@ bool wlan_prepare_addba_rsp(dlan_priv_rec &priv, const dlan_command_order &order
     body.u8(0);
     body.bytes(peer);
     body.u8(token);
-    body.le16(is_declined ? status_declined : 0);
+    body.le16(is_declined ? WIFI_STATUS_DECLINED : WIFI_STATUS_SUCCESS);
     body.le16(static_cast<std::uint16_t>((parameters & kept_parameters) | data.ba_rx_window << 6));
     body.le16(time_limit);
     body.le16(first);
