@@ -61,7 +61,8 @@ enum wifi_register_type : std::uint8_t {
     WIFI_REG_AUX = 5,  // auxiliary
 };
 
-constexpr std::uint8_t wifi_custom_ies = 4;  // see set_custom_ie()
+constexpr std::uint8_t wifi_custom_ies = 4;           // see set_custom_ie()
+constexpr std::size_t wifi_power_limits_size = 2048;  // see get_power_limits()
 
 struct wifi_chip {
     // --- settings. The ARVO2100's are in arvo2100/apply, and use the entries of the next group.
@@ -131,7 +132,8 @@ struct wifi_chip {
     int (*get_tx_power)();  // in dBm, or a negative number
     // Unless it is fixed, the module chooses the power. `disabled` switches the radio off.
     int (*set_tx_power)(int dbm, int fixed, int disabled);
-    int (*get_power_limits)(std::uint8_t *bytes_4096);
+    // Fills up to wifi_power_limits_size bytes.
+    int (*get_power_limits)(std::uint8_t *limits);
     int (*set_power_limits)(std::uint8_t region);  // such as wifi_region_us
     // Puts an element of up to 256 bytes into those frames of the printer's own network that the
     // mask names. With a mask of 0 and the same bytes, the element goes. `index` is below

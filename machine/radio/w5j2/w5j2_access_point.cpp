@@ -2,40 +2,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "machine/radio/w5j2/tlvs.h"
 #include "machine/radio/w5j2/w5j2_core.h"
 
 namespace machine {
 namespace {
 
-enum tlv_type : std::uint16_t {
-    tlv_name = 0x0000,
-    tlv_ht_capabilities = 0x002D,
-    tlv_wmm = 0x00DD,
-    tlv_band_and_channel = 0x012A,
-    tlv_address = 0x012B,
-    tlv_beacon_interval = 0x012C,
-    tlv_dtim_period = 0x012D,
-    tlv_shows_name = 0x0130,
-    tlv_antenna = 0x0132,
-    tlv_forwarding = 0x0136,
-    tlv_filter = 0x0138,
-    tlv_silence = 0x0139,
-    tlv_wep_key = 0x013B,
-    tlv_passphrase = 0x013C,
-    tlv_protocol = 0x0140,
-    tlv_rekey_time = 0x0147,
-    tlv_most_stations = 0x0155,
-    tlv_request = 0x0168,
-    tlv_elements = 0x0169,
-    tlv_wanted_frames = 0x0170,
-    tlv_handshake_time = 0x0175,
-    tlv_handshake_repetitions = 0x0176,
-    tlv_pairwise = 0x0191,
-    tlv_group = 0x0192,
-    tlv_station = 0x0199,
-};
-
-// Bits of tlv_protocol, and of the ciphers in tlv_pairwise and tlv_group.
+// Bits of WLAN_TLV_PROTOCOL, and of the ciphers in tlv_pairwise and tlv_group.
 constexpr std::uint32_t protocol_open = 1, protocol_wep = 2, protocol_wpa = 8, protocol_wpa2 = 0x20;
 constexpr std::uint8_t cipher_tkip = 4, cipher_ccmp = 8;
 constexpr std::uint8_t forwards_itself = 1;
@@ -45,16 +18,13 @@ constexpr std::uint16_t in_beacons = 1 << 8, in_probe_responses = 1 << 5;
 constexpr std::uint32_t wants_probe_requests = 1 << 4;
 
 constexpr std::uint8_t ht_capabilities_body[26] = {0x20, 0x00, 0x03, 0xFF};
-constexpr std::uint8_t wmm_body[24] = {0x00, 0x50, 0xF2, 2, 1,    1,    0,    0,
-                                       0x03, 0xA4, 0,    0, 0x27, 0xA4, 0,    0,
-                                       0x42, 0x43, 0x5E, 0, 0x62, 0x32, 0x2F, 0};
-
-void append_tlv(bytes &to, std::uint16_t type, frame_view value)
-{
-    append_le16(to, type);
-    append_le16(to, value.size());
-    append(to, value);
-}
+constexpr std::uint8_t wmm_body[24] = {
+    0x00, 0x50, 0xF2, 2, 1, 1, 0, 0,  // OUI, type, subtype, version, QoS info, reserved
+    0x03, 0xA4, 0,    0,              // best effort
+    0x27, 0xA4, 0,    0,              // background
+    0x42, 0x43, 0x5E, 0,              // video
+    0x62, 0x32, 0x2F, 0,              // voice
+};
 
 // Several TLVs of these types stand beside each other.
 bool is_repeated(std::uint16_t type)
@@ -209,7 +179,7 @@ access_point_settings w5j2_core::settings() const
         bytes value = last(type);
         return std::string{value.begin(), value.end()};
     };
-    access_point_settings chosen{.name = text(tlv_name),
+    access_point_settings chosen{.name = text(WLAN_TLV_SSID),
                                  .is_hidden = configured_number(tlv_shows_name, 1) == 0,
                                  .channel = configured_number(tlv_band_and_channel, 0) >> 8 & 0xFF,
                                  .beacon_interval = configured_number(tlv_beacon_interval, 100),
@@ -243,7 +213,7 @@ network_security w5j2_core::security() const
 {
     using kind = network_security::kind;
     network_security chosen;
-    std::uint32_t protocol = configured_number(tlv_protocol, protocol_open);
+    std::uint32_t protocol = configured_number(WLAN_TLV_PROTOCOL, protocol_open);
     bool has_wpa = protocol & protocol_wpa, has_wpa2 = protocol & protocol_wpa2;
     if (has_wpa || has_wpa2) {
         chosen.type = !has_wpa2 ? kind::wpa : has_wpa ? kind::wpa_and_wpa2 : kind::wpa2;
@@ -259,7 +229,7 @@ network_security w5j2_core::security() const
             chosen.pairwise.push_back(cipher_suite::tkip);
         chosen.group = configured_number(tlv_group, cipher_ccmp) & cipher_tkip ? cipher_suite::tkip
                                                                                : cipher_suite::ccmp;
-        for (const bytes &each : configured(tlv_passphrase))
+        for (const bytes &each : configured(WLAN_TLV_PASSPHRASE))
             chosen.passphrase.assign(each.begin(), each.end());
     } else if (protocol & protocol_wep) {
         chosen.type = kind::wep;
@@ -296,7 +266,7 @@ void w5j2_core::start_access_point(command &in)
     bytes body(2);
     append(body, point_->address());
     append_tlv(body, tlv_ht_capabilities, ht_capabilities_body);
-    append_tlv(body, tlv_wmm, wmm_body);
+    append_tlv(body, element_vendor, wmm_body);
     append_tlv(body, tlv_forwarding, bytes{forwards_itself});
     report(access_point_interface, WLAN_EVENT_UAP_STARTED, body);
     report(access_point_interface, WLAN_EVENT_UAP_ACTIVE);

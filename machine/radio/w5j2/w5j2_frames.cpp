@@ -86,6 +86,7 @@ std::uint32_t w5j2_core::wakes_for() const
     auto configured = stored_.find(stored_key(WLAN_CMD_HOST_SLEEP, {&action_set, 1}));
     if (configured == stored_.end())
         return ~0u;  // everything
+    // action (2) | conditions (4) | ...
     byte_reader in{configured->second};
     in.skip(2);
     return in.le32();

@@ -3,27 +3,15 @@
 #include <utility>
 
 #include "machine/radio/abilities.h"
+#include "machine/radio/w5j2/tlvs.h"
 #include "machine/radio/w5j2/w5j2_core.h"
 
 namespace machine {
 namespace {
 
-constexpr std::size_t longest_answer = 2048 - 64;  // the driver reads no more; with room for TLVs
-constexpr std::size_t most_rates = 8;              // in the first of the two elements
-
-// What commands carry behind their fixed fields. Types up to 255 are elements.
-enum tlv_type : std::uint16_t {
-    tlv_rates = 0x0001,
-    tlv_channel = 0x0003,
-    tlv_cf = 0x0004,
-    tlv_wps = 0x00DD,
-    tlv_channels = 0x0101,
-    tlv_more_elements = 0x010A,
-    tlv_name = 0x0112,
-    tlv_times = 0x0113,
-    tlv_authentication = 0x011F,
-    tlv_bands = 0x012A,
-};
+// What the driver reads at most, less the heads of the answer and of its TLVs.
+constexpr std::size_t longest_answer = 2048 - 64;
+constexpr std::size_t most_rates = 8;  // in the first of the two elements
 
 std::string text_up_to_zero(frame_view field)
 {
@@ -131,8 +119,8 @@ void w5j2_core::end_block_acknowledgement(command &in)
 
 //     kind of network | BSSID (6), or zeros | TLVs
 //
-// tlv_channels has 7 bytes for each channel: band | number | flags, 1: passive | least time (2)
-// | greatest time (2), in ms. The last channel's flags and time hold for all.
+// WLAN_TLV_CHANNEL_BAND has 7 bytes for each channel: band | number | flags, 1: passive | least
+// time (2) | greatest time (2), in ms. The last channel's flags and time hold for all.
 void w5j2_core::scan(command &in)
 {
     byte_reader body{in.body};
@@ -141,13 +129,13 @@ void w5j2_core::scan(command &in)
     bool is_passive = false;
     for_each_tlv(body, [&](std::uint16_t type, frame_view value) {
         byte_reader each{value};
-        if (type == tlv_name) {
+        if (type == tlv_wanted_name) {
             each.skip(1);  // the greatest length, for a name that may go on
             order.names.emplace_back(each.text(each.left()));
         }
-        if (type == tlv_wps)
+        if (type == element_vendor)
             append_element(order.elements, element_vendor, value);
-        if (type != tlv_channels)
+        if (type != WLAN_TLV_CHANNEL_BAND)
             return;
         while (each.left() >= 7) {
             bool is_2_4_ghz = (each.u8() & 3) == 0;
@@ -202,11 +190,8 @@ void w5j2_core::finish_scan(const command &in, std::vector<heard_network> found)
     append_le16(body, descriptors.size());
     body.push_back(count);
     append(body, descriptors);
-    for (const auto &[type, value] : {std::pair{tlv_times, times}, std::pair{tlv_bands, bands}}) {
-        append_le16(body, type);
-        append_le16(body, value.size());
-        append(body, value);
-    }
+    append_tlv(body, WLAN_TLV_TSF, times);
+    append_tlv(body, tlv_band_and_channel, bands);
     answer(in, body);
 }
 
@@ -226,16 +211,16 @@ void w5j2_core::associate(command &in)
     body.skip(3);
     needs_keys_ = false;
     for_each_tlv(body, [&](std::uint16_t type, frame_view value) {
-        if (type == tlv_channel && !value.empty())
+        if (type == WLAN_TLV_DS_PARAM && !value.empty())
             order.channel = value[0];
-        else if (type == tlv_authentication && !value.empty())
+        else if (type == WLAN_TLV_AUTH_TYPE && !value.empty())
             order.algorithm = static_cast<authentication>(value[0]);
-        else if (type == tlv_more_elements)
+        else if (type == WLAN_TLV_EXTRA_IE)
             append(order.elements, value);
-        else if (type == tlv_rates && value.size() > most_rates) {
+        else if (type == WLAN_TLV_RATES && value.size() > most_rates) {
             append_element(order.elements, element_rates, value.first(most_rates));
             append_element(order.elements, element_more_rates, value.subspan(most_rates));
-        } else if (type <= 0xFF && type != tlv_cf)
+        } else if (type <= 0xFF && type != WLAN_TLV_CF_PARAM)
             append_element(order.elements, static_cast<std::uint8_t>(type), value);
     });
     if (body.failed() || order.channel < 1 || order.channel > air::channel_count)
@@ -290,8 +275,8 @@ void w5j2_core::start_adhoc(command &in)
     body.skip(4 + 2);
     network.is_protected = body.le16() & capability_privacy;
     network.bssid = station_->address();
-    network.bssid[0] |= 2;  // locally administered
-    network.bssid[5] ^= 0x55;
+    network.bssid[0] |= 2;     // locally administered
+    network.bssid[5] ^= 0x55;  // any other address would do
     if (body.failed() || network.channel < 1 || network.channel > air::channel_count)
         return answer(in, in.body, refused);
     bytes told(3);

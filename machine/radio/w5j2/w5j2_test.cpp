@@ -6,6 +6,7 @@
 #include "machine/radio/abilities.h"
 #include "machine/radio/guest.h"
 #include "machine/radio/radio_fixture.h"
+#include "machine/radio/w5j2/tlvs.h"
 
 namespace {
 
@@ -25,25 +26,6 @@ constexpr std::uint32_t block_follows = 1, block_last = 4;
 // The module's answers to blocks.
 constexpr std::uint32_t block_accepted = 0, block_refused = 1;
 
-// What the commands carry.
-enum station_tlv : unsigned {
-    tlv_network = 0x0000,
-    tlv_rates = 0x0001,
-    tlv_channel = 0x0003,
-    tlv_key = 0x0100,
-    tlv_channels = 0x0101,
-};
-enum access_point_tlv : unsigned {
-    tlv_name = 0x0000,
-    tlv_band_and_channel = 0x012A,
-    tlv_passphrase = 0x013C,
-    tlv_protocol = 0x0140,
-    tlv_request = 0x0168,
-    tlv_elements = 0x0169,
-    tlv_pairwise = 0x0191,
-    tlv_group = 0x0192,
-};
-
 // With these actions begin the commands that get or set values.
 const bytes action_get{0, 0}, action_set{1, 0};
 
@@ -53,13 +35,6 @@ struct message {
     unsigned result;
     bytes body;
 };
-
-void append_tlv(bytes &to, unsigned type, frame_view value)
-{
-    append_le16(to, type);
-    append_le16(to, value.size());
-    append(to, value);
-}
 
 constexpr std::size_t ethernet_size = 100;
 
@@ -178,9 +153,9 @@ protected:
         append_le16(order, 10);   // listen interval
         append_le16(order, 100);  // beacon interval
         order.push_back(0);       // DTIM period
-        append_tlv(order, tlv_network, view_of("cafe"));
-        append_tlv(order, tlv_channel, bytes{6});
-        append_tlv(order, tlv_rates, usual_rates);
+        append_tlv(order, WLAN_TLV_SSID, view_of("cafe"));
+        append_tlv(order, WLAN_TLV_DS_PARAM, bytes{6});
+        append_tlv(order, WLAN_TLV_RATES, usual_rates);
         return order;
     }
     // The access point's status in the answer: 0 when the station has joined.
@@ -260,7 +235,8 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     point.start({.name = "cafe", .channel = 6});
     start();
     bytes order(1 + mac_size);  // any kind of network, any BSSID
-    append_tlv(order, tlv_channels, bytes{0, 6, 0, 50, 0, 50, 0});  // 2.4 GHz, channel 6, 50 ms
+    append_tlv(order, WLAN_TLV_CHANNEL_BAND,
+               bytes{0, 6, 0, 50, 0, 50, 0});  // 2.4 GHz, channel 6, 50 ms
     bytes list = request(WLAN_CMD_SCAN, station, order).body;
     byte_reader in{list};
     std::size_t descriptors = in.le16();
@@ -366,7 +342,7 @@ TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
     bytes record{2, 0, 6, 0, 16, 0};  // CCMP, a pairwise key that is in use, its size
     append(record, key);
     bytes setting = action_set;
-    append_tlv(setting, tlv_key, record);
+    append_tlv(setting, wlan_key_tlv, record);
     EXPECT_EQ(request(WLAN_CMD_KEY_MATERIAL, station, setting).result, 0);
     send_frame(handshake);
     send_frame(data);
@@ -387,7 +363,7 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
     bytes record{0, 0, 7, 0, 5, 0, 1, 1};  // WEP, for all frames, its size; key 1, which sends
     append(record, key);
     bytes setting = action_set;
-    append_tlv(setting, tlv_key, record);
+    append_tlv(setting, wlan_key_tlv, record);
     EXPECT_EQ(request(WLAN_CMD_KEY_MATERIAL, station, setting).result, 0);
     peer.keys().set_group(1, link_cipher{cipher_suite::wep40, key, 1});
     peer.keys().use_group(1);
@@ -422,12 +398,12 @@ TEST_F(W5j2, runs_a_protected_network)
     start();
     constexpr std::uint8_t wpa2 = 0x20, ccmp = 8;
     bytes settings = action_set;
-    append_tlv(settings, tlv_name, view_of("printer"));
+    append_tlv(settings, WLAN_TLV_SSID, view_of("printer"));
     append_tlv(settings, tlv_band_and_channel, bytes{0, 11});
-    append_tlv(settings, tlv_protocol, bytes{wpa2, 0});
+    append_tlv(settings, WLAN_TLV_PROTOCOL, bytes{wpa2, 0});
     append_tlv(settings, tlv_pairwise, bytes{wpa2, 0, ccmp, 0});
     append_tlv(settings, tlv_group, bytes{ccmp, 0});
-    append_tlv(settings, tlv_passphrase, view_of("passphrase"));
+    append_tlv(settings, WLAN_TLV_PASSPHRASE, view_of("passphrase"));
     EXPECT_EQ(request(WLAN_CMD_UAP_SYS_CONFIGURE, access_point, settings).result, 0);
     EXPECT_EQ(request(WLAN_CMD_UAP_BSS_START, access_point, {}).result, 0);
     ASSERT_TRUE(wait_until([&] { return event(WLAN_EVENT_UAP_ACTIVE).has_value(); }));

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr std::size_t power_limits_size = 4096;     // the buffer that get_power_limits() wants
-constexpr std::size_t longest_power_limits = 2048;  // what a module sends at most
 constexpr unsigned bytes_per_line = 28;
 
 int say_result(int result)
@@ -111,12 +109,12 @@ int run_wifi_pwrcfg(int argc, char **argv)
     }
     if (argc > 2 || (argc == 2 && std::string_view{argv[1]} != "get"))
         return CMD_USAGE_ERROR;
-    auto limits = std::make_unique<std::array<std::uint8_t, power_limits_size>>();
+    auto limits = std::make_unique<std::array<std::uint8_t, wifi_power_limits_size>>();
     int result = wifi_chip_call(&wifi_chip::get_power_limits, limits->data());
     if (result != 0)
         return say_result(result);
     cmd_printf("Power Limit Configuration\n");
-    for (unsigned i = 0; i < longest_power_limits; ++i)
+    for (unsigned i = 0; i < limits->size(); ++i)
         cmd_printf(i % bytes_per_line == bytes_per_line - 1 ? " 0x%02X\n" : " 0x%02X",
                    (*limits)[i]);
     cmd_printf("\n\n");

@@ -62,12 +62,12 @@ bool answer_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_re
             std::ranges::copy(first, priv.mac_addr.begin());
     } else if (request->sub_id() == WLAN_REQ_MAC_ADDRESS) {
         if (has_address)
-            std::ranges::copy(first, request->bytes(4, first.size()).begin());
+            std::ranges::copy(first, request->bytes(dlan_first_value, first.size()).begin());
     } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_UAP_CONFIG) {
         request->write(wlan_uap_parse_bss_config(byte_reader{tlvs}));
     } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_CUSTOM_IE) {
         // The request gets the whole TLV, with its header.
-        auto room = request->bytes(4, sizeof(custom_ie_list));
+        auto room = request->bytes(dlan_first_value, sizeof(custom_ie_list));
         std::ranges::copy(
             tlvs.first(std::min({first.size() + wlan_tlv_header_size, room.size(), tlvs.size()})),
             room.begin());
@@ -103,7 +103,7 @@ bool answer_counters(dlan_priv_rec &, byte_reader body, dlan_request_rec *reques
         body.skip(2);
         std::uint32_t value = body.le32();
         if (id != std::end(counter_ids))
-            request->set(4 + 4 * static_cast<std::size_t>(id - counter_ids), value);
+            request->set(dlan_first_value + 4 * static_cast<std::size_t>(id - counter_ids), value);
     }
     return true;
 }
@@ -158,15 +158,12 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
 
 bool build_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
 {
-    constexpr std::uint16_t activate = 2;
     constexpr std::size_t settings_size = 6;  // conditions (4), pin (1), gap (1)
     if (order.data.size() >= settings_size) {
         out.le16(dlan_action_set);
         out.bytes(order.data.first(settings_size));
     } else {
-        out.le16(activate);
-        out.le16(1);
-        out.fill(settings_size - 2);
+        wlan_write_sleep_start(out);
     }
     return true;
 }
@@ -187,6 +184,7 @@ bool answer_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *reques
 {
     constexpr std::size_t most = std::size(wifi_uap_station_list{}.stations);
     constexpr std::size_t entry_size = sizeof(wifi_uap_station);
+    constexpr std::size_t first_station_at = dlan_first_value + 2;  // behind their number
     if (!request)
         return true;
     std::size_t count = std::min<std::size_t>(body.le16(), most);
@@ -196,9 +194,10 @@ bool answer_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *reques
         byte_span entry = body.bytes(entry_size);
         if (body.failed())
             break;
-        std::ranges::copy(entry, request->bytes(6 + found * entry_size, entry_size).begin());
+        std::ranges::copy(
+            entry, request->bytes(first_station_at + found * entry_size, entry_size).begin());
     }
-    request->set(4, static_cast<std::uint32_t>(found), 2);
+    request->set(dlan_first_value, static_cast<std::uint32_t>(found), 2);
     return true;
 }
 
@@ -218,8 +217,8 @@ bool answer_byte_pair(dlan_priv_rec &, byte_reader body, dlan_request_rec *reque
     body.skip(2);
     std::uint8_t first = body.u8(), second = body.u8();
     if (request) {
-        request->set(4, first, 2);
-        request->set(6, second, 2);
+        request->set(dlan_first_value, first, 2);
+        request->set(dlan_first_value + 2, second, 2);
     }
     return true;
 }

@@ -63,7 +63,7 @@ int deauthenticate(dlan_interface &iface, wireless_request &request)
     constexpr std::size_t record_size = 8;
     dlan_request_rec order{WLAN_REQ_UAP_DEAUTHENTICATE, DLAN_SET};
     std::copy_n(caller_buffer<std::uint8_t>(request), record_size,
-                order.bytes(4, record_size).begin());
+                order.bytes(dlan_first_value, record_size).begin());
     return wosl_request_ioctl(iface, order) == 0 ? 0 : report_failure(request, order);
 }
 
@@ -73,13 +73,13 @@ int list_stations(dlan_interface &iface, wireless_request &request)
     dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
     if (int result = ask(iface, stations); result != 0)
         return result;
-    std::ranges::copy(stations.bytes(4, sizeof(wifi_uap_station_list)),
+    std::ranges::copy(stations.bytes(dlan_first_value, sizeof(wifi_uap_station_list)),
                       caller_buffer<std::uint8_t>(request));
     return 0;
 }
 
 // --- 0x89F2: le32 what, le32 action (other than 0: set), and its values. The request to the core
-// has them from place 4 on.
+// has them from dlan_first_value on.
 
 constexpr struct aggregation_part {
     std::uint32_t what;
@@ -102,7 +102,7 @@ int aggregation(dlan_interface &iface, wireless_request &request)
         dlan_request_rec version{WLAN_REQ_FW_INFO, DLAN_GET};
         int result = ask(iface, version);
         if (result == 0)
-            words[2] = version.get(4);
+            words[2] = version.get(dlan_first_value);
         return result;
     }
     auto part = std::ranges::find(aggregation_parts, words[0], &aggregation_part::what);
@@ -110,7 +110,7 @@ int aggregation(dlan_interface &iface, wireless_request &request)
         return 0;
     bool is_set = words[1] != 0;
     dlan_request_rec core_request{part->sub_id, is_set ? DLAN_SET : DLAN_GET};
-    auto record = core_request.bytes(4, part->size);
+    auto record = core_request.bytes(dlan_first_value, part->size);
     if (is_set)
         std::copy_n(values, record.size(), record.begin());
     int result = ask(iface, core_request);
@@ -131,7 +131,7 @@ int power_mode(dlan_interface &iface, wireless_request &request)
         return -EINVAL;
     bool is_set = words[0] != 0;
     dlan_request_rec mode{WLAN_REQ_UAP_PS_MODE, is_set ? DLAN_SET : DLAN_GET};
-    auto record = mode.bytes(4, record_size);
+    auto record = mode.bytes(dlan_first_value, record_size);
     if (is_set)
         std::copy_n(caller_buffer<const std::uint8_t>(request), record_size, record.begin());
     if (wosl_request_ioctl(iface, mode) != 0)

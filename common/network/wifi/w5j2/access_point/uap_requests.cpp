@@ -16,7 +16,8 @@ std::uint16_t action_of(const dlan_request_rec &request)
 int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
-        std::ranges::copy(request.bytes(4, priv.mac_addr.size()), priv.mac_addr.begin());
+        std::ranges::copy(request.bytes(dlan_first_value, priv.mac_addr.size()),
+                          priv.mac_addr.begin());
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_UAP_SYS_CONFIGURE,
                                .action = action_of(request),
@@ -37,7 +38,7 @@ int reset(dlan_priv_rec &priv, dlan_request_rec &request)
 // dlan_adapter_rec::fw_release (4) | the interface's address (6)
 int tell_firmware(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    request.set(4, dlan_adapter.fw_release);
+    request.set(dlan_first_value, dlan_adapter.fw_release);
     std::ranges::copy(priv.mac_addr, request.bytes(8, priv.mac_addr.size()).begin());
     return DLAN_DONE;
 }
@@ -58,8 +59,8 @@ int tell_state(dlan_priv_rec &priv, dlan_request_rec &request)
 int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET) {
-        request.set(4, !priv.sec_wapi_elem.empty());
-    } else if (request.get(4) == 0) {
+        request.set(dlan_first_value, !priv.sec_wapi_elem.empty());
+    } else if (request.get(dlan_first_value) == 0) {
         priv.sec_wapi_elem.clear();
         priv.sec_wapi_on = false;
     }
@@ -101,7 +102,7 @@ int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
                  {wlan_ps_enable, SLEEP_AS_ACCESS_POINT_1},
                  {wlan_ps_enable, SLEEP_AS_ACCESS_POINT_2}};
 
-    byte_span record = request.bytes(4, record_size);
+    byte_span record = request.bytes(dlan_first_value, record_size);
     if (request.op == DLAN_GET)
         return wlan_issue_command(priv,
                                   {.code = WLAN_CMD_PS_MODE,
@@ -171,7 +172,7 @@ int wlan_uap_request_entry(dlan_priv_rec &priv, dlan_request_rec &request)
                               {.code = row->command,
                                .action = action,
                                .sub_id = sub_id,
-                               .data = request.bytes(4, request.payload.size())},
+                               .data = request.bytes(dlan_first_value, request.payload.size())},
                               &request);
 }
 

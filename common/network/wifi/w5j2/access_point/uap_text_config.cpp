@@ -2,8 +2,9 @@
 //
 //     ASCII_CMD=AP_CFG,SSID=home,SEC=wpa2-psk,KEY=home-network,CHANNEL=11,MAX_SCB=4,END
 //
-// "/," stands for a comma, "/=" for an equals sign in a value, which would end it, and "//" for a
-// slash. Of two items with one name the first counts.
+// "/," stands for a comma, "/=" for an equals sign in a value, which would end it, and "////" for a
+// slash, since a value is unescaped twice: up to its comma, and then up to an equals sign. Of two
+// items with one name the first counts.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>

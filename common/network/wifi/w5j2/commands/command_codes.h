@@ -105,6 +105,8 @@ enum wlan_event : std::uint16_t {
     WLAN_EVENT_AWAKE = 10,
     WLAN_EVENT_WANTS_TO_SLEEP = 11,
     WLAN_EVENT_ADHOC_PEERS_LOST = 17,
+    WLAN_EVENT_HOST_SLEEP_AWAKE = 18,
+    WLAN_EVENT_WMM_CHANGED = 23,
     WLAN_EVENT_STATION_LEFT = 44,  // the printer's own network, as the next two
     WLAN_EVENT_STATION_JOINED = 45,
     WLAN_EVENT_UAP_STARTED = 46,
@@ -115,8 +117,11 @@ enum wlan_event : std::uint16_t {
     WLAN_EVENT_UAP_IDLE = 67,
     WLAN_EVENT_UAP_ACTIVE = 68,
     WLAN_EVENT_HOST_SLEEP_CHANGED = 71,
-    WLAN_EVENT_STATION_DOZES = 85,  // or no longer
-    WLAN_EVENT_FRAMES_TAKEN = 89,   // frames received that the module has kept for itself
+    WLAN_EVENT_WIFI_DIRECT = 73,
+    WLAN_EVENT_SERVICE_DISCOVERY = 74,  // of Wi-Fi Direct
+    WLAN_EVENT_RSN_CONNECTED = 81,      // a station of the printer's own network
+    WLAN_EVENT_STATION_DOZES = 85,      // or no longer
+    WLAN_EVENT_FRAMES_TAKEN = 89,       // frames received that the module has kept for itself
 };
 
 // Types of TLVs that several sources write or read, in commands, answers and events.

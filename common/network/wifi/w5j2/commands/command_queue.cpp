@@ -92,7 +92,7 @@ void copy_raw_answer(byte_span answer, dlan_request_rec *request)
         return;
     std::span<std::uint8_t> room = request->bytes(8, answer.size());
     std::copy_n(answer.begin(), room.size(), room.begin());
-    request->set(4, static_cast<std::uint32_t>(room.size()));
+    request->set(dlan_first_value, static_cast<std::uint32_t>(room.size()));
 }
 
 // A refused scan is over. In an ad hoc network, the module may refuse to sleep.

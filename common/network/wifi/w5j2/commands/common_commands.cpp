@@ -1,8 +1,7 @@
 // common_commands.cpp: commands that set and read what belongs to the radio and to an interface.
 //
 // Most bodies begin with the action (2): 0 get, 1 set. An answer has the form of its command. In
-// the templates, `size` is that of the body. A request's first value is at place 4: see
-// dlan_request_rec (commands.h).
+// the templates, `size` is that of the body.
 #include <algorithm>
 #include <cstring>
 
@@ -44,8 +43,8 @@ constexpr std::size_t statistics_size = 68;
 bool answer_statistics(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     constexpr std::size_t wanted = 16;
-    for (std::size_t at = 4; at < 4 + 4 * wanted; at += 4)
-        reply(request, at, body.le32());
+    for (std::size_t i = 0; i < wanted; ++i)
+        reply(request, dlan_first_value + 4 * i, body.le32());
     return !body.failed();
 }
 
@@ -93,8 +92,8 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
                           average_data_noise};
     if (!request || request->sub_id() != WLAN_REQ_SIGNAL)
         return true;
-    request->set(4, has_all_values, 2);
-    for (std::size_t at = 6; int value : values) {
+    request->set(dlan_first_value, has_all_values, 2);
+    for (std::size_t at = dlan_first_value + 2; int value : values) {
         request->set(at, static_cast<std::uint32_t>(value), 2);
         at += 2;
     }
@@ -115,7 +114,7 @@ bool answer_version(dlan_priv_rec &, byte_reader body, dlan_request_rec *request
 {
     std::uint8_t selector = body.u8();
     byte_span text = body.bytes(version_text_size);
-    reply(request, 4, selector);
+    reply(request, dlan_first_value, selector);
     if (request)
         std::ranges::copy(text, request->bytes(8, text.size()).begin());
     return !body.failed();
@@ -161,7 +160,7 @@ bool answer_mac_address(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
         return false;
     std::ranges::copy(address, priv.mac_addr.begin());
     if (request)
-        std::ranges::copy(address, request->bytes(4, address.size()).begin());
+        std::ranges::copy(address, request->bytes(dlan_first_value, address.size()).begin());
     return true;
 }
 
@@ -199,7 +198,8 @@ bool answer_mib(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request
     if (was_set && object == WLAN_MIB_802_11H)
         priv.dot11h_active = value & 1;
     if (!was_set)
-        reply(request, 4, object == WLAN_MIB_TEMPERATURE ? value | upper_half << 16 : value);
+        reply(request, dlan_first_value,
+              object == WLAN_MIB_TEMPERATURE ? value | upper_half << 16 : value);
     return true;
 }
 
@@ -224,7 +224,7 @@ bool answer_channel(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *req
     body.skip(2);
     std::uint16_t channel = body.le16();
     priv.joined_bss.channel = static_cast<std::uint8_t>(channel);
-    reply(request, 4, channel);
+    reply(request, dlan_first_value, channel);
     return !body.failed();
 }
 
@@ -238,7 +238,7 @@ bool answer_power_level(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
         priv.tx_power_min_dbm = body.u8();
     }
     if (request && request->sub_id() == WLAN_REQ_TX_POWER)
-        request->set(8, priv.tx_power_level);
+        request->set(power_dbm_at, priv.tx_power_level);
     return true;
 }
 
@@ -255,7 +255,7 @@ bool build_antenna(dlan_priv_rec &, const dlan_command_order &order, byte_writer
 bool answer_u16(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     body.skip(2);
-    reply(request, 4, body.le16());
+    reply(request, dlan_first_value, body.le16());
     return !body.failed();
 }
 
@@ -296,7 +296,7 @@ void reply_power_groups(byte_reader groups, dlan_request_rec &request)
             at += 4;
         }
     }
-    request.set(4, static_cast<std::uint32_t>((at - values_at) / 4));
+    request.set(dlan_first_value, static_cast<std::uint32_t>((at - values_at) / 4));
 }
 
 // With a fixed power the groups tell only that one, not what the module can do.
@@ -330,8 +330,8 @@ bool answer_power_table(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     if (!request || action != dlan_action_get)
         return true;
     if (request->sub_id() == WLAN_REQ_TX_POWER) {
-        request->set(4, !is_fixed);
-        request->set(8, priv.tx_power_level);
+        request->set(power_automatic_at, !is_fixed);
+        request->set(power_dbm_at, priv.tx_power_level);
     } else {
         reply_power_groups(groups, *request);
     }
@@ -346,7 +346,7 @@ bool answer_sleep_period(dlan_priv_rec &, byte_reader body, dlan_request_rec *re
     constexpr std::uint16_t off = 255;
     body.skip(2);
     std::uint16_t period = body.le16();
-    reply(request, 4, period);
+    reply(request, dlan_first_value, period);
     dlan_adapter.tx_sleep_enable = false;
     dlan_adapter.tx_sleep_gate = period != 0 && period != off;
     if (!dlan_adapter.tx_sleep_gate)
@@ -374,7 +374,7 @@ bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 }
 
 // --- lists and memories: offset, count and values stand in request and command alike. The request
-// has them from place 4 on.
+// has them from dlan_first_value on.
 
 // Action (2), offset (2), count (2), bytes: a single one in the command
 bool build_eeprom(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
@@ -388,18 +388,19 @@ bool build_eeprom(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
 
 bool answer_eeprom(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
+    using namespace dlan_eeprom;
     if (!request)
         return true;
     body.skip(2);
     std::uint16_t offset = body.le16(), count = body.le16();
     byte_span data = body.bytes(count);
-    if (body.failed() || count > request->get(6, 2)) {
-        request->set(6, 0, 2);
+    if (body.failed() || count > request->get(count_at, 2)) {
+        request->set(count_at, 0, 2);
         return false;
     }
-    request->set(4, offset, 2);
-    request->set(6, count, 2);
-    std::span<std::uint8_t> room = request->bytes(8, count);
+    request->set(offset_at, offset, 2);
+    request->set(count_at, count, 2);
+    std::span<std::uint8_t> room = request->bytes(bytes_at, count);
     std::copy_n(data.begin(), room.size(), room.begin());
     return true;
 }
@@ -424,7 +425,7 @@ bool answer_value_list(dlan_priv_rec &, byte_reader body, dlan_request_rec *requ
     if (!request)
         return true;
     body.skip(2);
-    request->set(4, body.le32());
+    request->set(dlan_first_value, body.le32());
     std::uint16_t length = body.le16();
     request->set(8, length / 2u, 2);
     byte_span values = body.bytes(length);

@@ -122,7 +122,7 @@ struct dlan_priv_rec {
     // As the module knows it: its type, and its number among those of its type.
     dlan_role if_type = DLAN_STATION;
     std::uint8_t if_number = 0;
-    dlan_role if_role = DLAN_STATION;
+    dlan_role if_role = DLAN_STATION;        // what it works as: always its type
     wifi_address mac_addr = wifi_broadcast;  // broadcast: not known yet
 
     bool link_up = false;  // associated, or in an ad hoc network; or the printer's network runs
@@ -229,7 +229,10 @@ enum dlan_wake_condition : std::uint32_t {
 constexpr std::uint32_t dlan_no_host_sleep = 0xFFFFFFFF;  // instead of conditions
 constexpr std::uint32_t dlan_usual_wake_conditions =
     DLAN_WAKE_BROADCAST | DLAN_WAKE_UNICAST | DLAN_WAKE_EVENT;
+// The pin and the delay are in numbers that only the module knows. With dlan_no_wake_gap, any
+// transfer shows that it is awake.
 constexpr std::uint8_t dlan_usual_wake_gpio = 0xFF, dlan_usual_wake_gap = 200;
+constexpr std::uint8_t dlan_no_wake_gap = 0xFF;
 
 struct dlan_adapter_rec {
     dlan_hw_status hw_status = DLAN_NOT_READY;
@@ -282,7 +285,7 @@ struct dlan_adapter_rec {
     bool host_sleep_configured = false, host_sleep_active = false;
     std::uint32_t host_sleep_conditions = dlan_usual_wake_conditions;
     std::uint8_t host_sleep_gpio = dlan_usual_wake_gpio, host_sleep_gap = dlan_usual_wake_gap;
-    std::vector<std::uint8_t> hs_extra_tlv;  // 68 bytes at most
+    std::vector<std::uint8_t> hs_extra_tlv;  // behind these three in WLAN_CMD_HOST_SLEEP
     std::uint32_t cmd_timeout_count = 0;     // of commands in a row
 
     std::uint32_t cnt_deauth = 0, cnt_disassoc = 0, cnt_link_lost = 0;

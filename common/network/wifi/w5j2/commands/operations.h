@@ -24,7 +24,8 @@ int wlan_region_apply();
 
 // The module watches over the network while the printer sleeps, or no longer.
 void wlan_host_sleep_activated(dlan_priv_rec &priv, bool activated);
-// A transfer has arrived meanwhile. Notes that the module is awake, if host_sleep_gap is 0xFF.
+// A transfer has arrived meanwhile. Notes that the module is awake, if host_sleep_gap is
+// dlan_no_wake_gap.
 void wlan_host_sleep_wake_check();
 // The module is awake.
 void wlan_reset_power_state();

@@ -161,6 +161,12 @@ namespace dlan_ts_delete {
 constexpr std::size_t result_at = 4, reason_at = 8, length_at = 12, tspec_at = 13;
 }  // namespace dlan_ts_delete
 
+// --- places in WLAN_REQ_EEPROM: offset and number of bytes (2 each), and in the answer the bytes
+
+namespace dlan_eeprom {
+constexpr std::size_t offset_at = 4, count_at = 6, bytes_at = 8;
+}  // namespace dlan_eeprom
+
 // --- the printer's own network
 
 // The enumerations uap_... are in ../access_point/uap_config.h.
@@ -253,7 +259,13 @@ struct custom_ie_list {
 };
 static_assert(sizeof(custom_ie_list) == 1052);
 
-// Writes an entry of that form. `elements` may be empty.
+// Begins a list of that form. `length` is that of all entries.
+inline void dlan_begin_custom_ies(byte_writer &out, std::size_t length)
+{
+    out.le16(DLAN_CUSTOM_IE_TYPE);
+    out.le16(static_cast<std::uint16_t>(length));
+}
+// Writes an entry. `elements` may be empty.
 inline void dlan_append_custom_ie(byte_writer &out, std::uint16_t index, std::uint16_t frame_mask,
                                   byte_span elements)
 {
@@ -308,3 +320,22 @@ constexpr std::uint16_t keep_period = 0xFFFF;
 
 constexpr std::size_t rate_automatic_at = 4, rate_kind_at = 8, rate_value_at = 12;
 constexpr std::uint32_t rate_in_half_megabits = 1;  // the second kind
+
+// --- places in WLAN_REQ_TX_POWER: whether the module chooses the power, and the power
+
+constexpr std::size_t power_automatic_at = 4, power_dbm_at = 8;
+
+// --- places in WLAN_REQ_BANDS: sets of wlan_band for the station and for ad hoc networks, the
+// channel of those and their dlan_second_channel, and in an answer all bands of the module
+
+namespace dlan_bands {
+constexpr std::size_t station_at = 4, adhoc_at = 8, adhoc_channel_at = 12,
+                      adhoc_second_channel_at = 16, module_at = 20;
+}  // namespace dlan_bands
+
+// --- places in WLAN_REQ_SCAN_SETTINGS: see wlan_scan_settings (../station/station_parts.h)
+
+namespace dlan_scan_settings {
+constexpr std::size_t type_at = 4, mode_at = 8, probes_at = 12, specific_ms_at = 16,
+                      active_ms_at = 20, passive_ms_at = 24;
+}  // namespace dlan_scan_settings

@@ -135,7 +135,7 @@ const value_command *find_by_request(const dlan_request_rec &request)
 {
     auto found = std::ranges::find_if(value_commands, [&](const value_command &command) {
         return command.sub_id == request.sub_id() &&
-               (command.kind == 0 || command.kind == request.get(4));
+               (command.kind == 0 || command.kind == request.get(dlan_first_value));
     });
     return found == std::end(value_commands) ? nullptr : found;
 }

@@ -97,7 +97,11 @@ void take_region(std::uint16_t code)
         static_cast<std::uint8_t>(dlan_adapter.region_id);
 }
 
-// --- the module's specification, in which its address stands at 8
+// --- the module's specification:
+//
+//     unknown (8) | address (6) | region (2) | antennas (2) | firmware release (4) | unknown (12)
+//         | capabilities (4), with the bands in bits 8 to 11 | 802.11n (4) | MCS (1) | unknown (2)
+//         | number of custom elements (2)
 
 constexpr std::size_t specification_size = 47;
 
@@ -248,7 +252,7 @@ void wlan_forget_warm_reset(const dlan_request_rec &request)
 
 int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    switch (request.get(4)) {
+    switch (request.get(dlan_first_value)) {
     case DLAN_START_FUNCTIONS:
         dlan_adapter.hw_status = DLAN_READY;  // no other command follows, unlike at a start
         return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_INIT}, &request);

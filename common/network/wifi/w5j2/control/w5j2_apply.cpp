@@ -28,10 +28,9 @@ int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)
 {
     std::vector<std::uint8_t> buffer(sizeof(custom_ie_list));
     byte_writer out{buffer};
-    out.le16(DLAN_CUSTOM_IE_TYPE);
-    out.le16(static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + slot.bytes.size()));
+    dlan_begin_custom_ies(out, DLAN_CUSTOM_IE_HDR_SIZE + slot.bytes.size());
     dlan_append_custom_ie(out, index, slot.mask, slot.bytes);
-    return w5j2_command("uap0", custom_ie_command, 0, buffer.data(), 0) < 0 ? -1 : 0;
+    return w5j2_command(uap_interface, custom_ie_command, 0, buffer.data(), 0) < 0 ? -1 : 0;
 }
 
 void join(const wifi_intf_info_t &info)

@@ -59,7 +59,7 @@ int get_rate(std::uint32_t *bits_per_second)
 
 int get_stations(wifi_uap_station_list *list)
 {
-    return w5j2_command("uap0", station_list_command, 0, list, sizeof *list) < 0 ? -1 : 0;
+    return w5j2_command(uap_interface, station_list_command, 0, list, sizeof *list) < 0 ? -1 : 0;
 }
 
 constexpr wifi_chip make_chip()

@@ -10,6 +10,7 @@
 #include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
 #include "common/network/wifi/frames/headers.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/system/router/router.h"
 #include "kits/kernel/guards.h"
@@ -22,13 +23,11 @@ constexpr std::uint32_t from_station = 0, from_access_point = 1;
 
 // --- what the log says of events. Those that concern a device are
 //
-//     number (4) | word (2), with `deauthenticated` the reason | address (6) | ...
+//     number (4) | word (2), with WLAN_EVENT_STATION_LEFT the reason | address (6) | ...
 //
 // and those of Wi-Fi Direct
 //
 //     number (4) | word (2) | subtype (2) | word (2) | address (6) | ...
-
-constexpr std::uint32_t deauthenticated = 44, wifi_direct = 73;
 
 struct event_text {
     std::uint32_t id;
@@ -37,14 +36,16 @@ struct event_text {
 };
 
 constexpr event_text event_texts[] = {
-    {18, "[Wifi Event %s] Host sleep awake\n"},
-    {23, "[Wifi Event %s] WMM status change\n"},
-    {45, "[Wifi Event %s] Device associated: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
-    {46, "[Wifi Event %s] BSS started: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
-    {67, "[Wifi Event %s] BSS is now IDLE\n"},
-    {68, "[Wifi Event %s] BSS is now ACTIVE\n"},
-    {74, "[Wifi Event %s] WFD Service Discovery Event\n"},
-    {81, "[Wifi Event %s] RSN connect by: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
+    {WLAN_EVENT_HOST_SLEEP_AWAKE, "[Wifi Event %s] Host sleep awake\n"},
+    {WLAN_EVENT_WMM_CHANGED, "[Wifi Event %s] WMM status change\n"},
+    {WLAN_EVENT_STATION_JOINED,
+     "[Wifi Event %s] Device associated: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
+    {WLAN_EVENT_UAP_STARTED, "[Wifi Event %s] BSS started: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
+    {WLAN_EVENT_UAP_IDLE, "[Wifi Event %s] BSS is now IDLE\n"},
+    {WLAN_EVENT_UAP_ACTIVE, "[Wifi Event %s] BSS is now ACTIVE\n"},
+    {WLAN_EVENT_SERVICE_DISCOVERY, "[Wifi Event %s] WFD Service Discovery Event\n"},
+    {WLAN_EVENT_RSN_CONNECTED, "[Wifi Event %s] RSN connect by: %02x:%02x:%02x:%02x:%02x:%02x\n",
+     true},
     {dlanevent_woken, "[Wifi Event %s] HS wakeup\n"},
     {dlanevent_host_sleep_on, "[Wifi Event %s] HS activated\n"},
     {dlanevent_host_sleep_off, "[Wifi Event %s] HS deactivated\n"},
@@ -90,12 +91,12 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
 {
     byte_reader in{{data, length}};
     std::uint32_t id = in.le32();
-    if (id == wifi_direct)
+    if (id == WLAN_EVENT_WIFI_DIRECT)
         return log_wifi_direct(iface, in);
     std::uint16_t reason = in.le16();
     wifi_address mac = wifi_read_address(in);
     auto text = std::ranges::find(event_texts, id, &event_text::id);
-    if (id == deauthenticated)
+    if (id == WLAN_EVENT_STATION_LEFT)
         WIFI_LOG(LOG_INFO,
                  "[Wifi Event %s] Device de-authed: %02x:%02x:%02x:%02x:%02x:%02x, reason: %d\n",
                  iface, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], reason);

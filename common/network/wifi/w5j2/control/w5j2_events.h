@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// Events of the driver itself. All others are the module's, with its numbers: w5j2_events.cpp names
-// some.
+// Events of the driver itself. All others are the module's, with its numbers: see wlan_event in
+// ../commands/command_codes.h.
 constexpr std::uint32_t dlanevent_woken = 0x80000001;  // the module has woken the printer
 constexpr std::uint32_t dlanevent_host_sleep_on = 0x80000002, dlanevent_host_sleep_off = 0x80000003;
 

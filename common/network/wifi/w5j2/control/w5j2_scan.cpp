@@ -22,6 +22,7 @@
 #include "common/network/wps/attributes.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/platform/platform.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -36,12 +37,12 @@ constexpr std::size_t page_size = 2100;
 std::uint8_t wlan_scan_max_channel()
 {
     switch (oid_number(OID_PLATFORM_COUNTRY_CODE)) {
-    case 7:  // others that share the channels of Japan
+    case country_like_japan:  // Japan itself has 13 here, unlike with an ARVO2100
         return 14;
-    case 11:  // Canada
-    case 77:  // others that share the channels of Canada
-    case 88:  // Taiwan
-    case 95:  // United States
+    case country_canada:
+    case country_like_canada:
+    case country_taiwan:
+    case country_united_states:
         return 11;
     default:
         return 13;
@@ -99,18 +100,36 @@ void read_element(std::uint8_t id, byte_reader element, scan_entry &entry)
     }
 }
 
+struct entry_head {
+    wifi_address bssid;
+    std::uint8_t channel;
+    std::uint8_t signal_weakness;  // in dB below 0 dBm
+    std::uint16_t capabilities;
+};
+
+// What stands before the elements, where `beacon` is afterwards. Nothing for an entry that is too
+// short.
+std::optional<entry_head> read_head(byte_reader fixed, byte_reader &beacon)
+{
+    beacon.skip(8 + 2);
+    entry_head head{.bssid = wifi_read_address(fixed),
+                    .channel = fixed.u8(),
+                    .signal_weakness = fixed.u8(),
+                    .capabilities = beacon.le16()};
+    return fixed.failed() || beacon.failed() ? std::nullopt : std::optional{head};
+}
+
 // Nothing for a hidden network, and for an ad hoc one.
 std::optional<scan_entry> read_entry(byte_reader fixed, byte_reader beacon)
 {
-    scan_entry entry{.mode = WIFI_INFRASTRUCTURE};
-    std::ranges::copy(fixed.bytes(6), entry.bssid);
-    entry.channel = fixed.u8();
-    entry.signal_dbm = static_cast<std::int8_t>(-std::min<int>(fixed.u8(), 100));
-    beacon.skip(8 + 2);
-    std::uint16_t capabilities = beacon.le16();
-    if (fixed.failed() || beacon.failed() || capabilities & WIFI_CAPABILITY_IBSS)
+    std::optional<entry_head> head = read_head(fixed, beacon);
+    if (!head || head->capabilities & WIFI_CAPABILITY_IBSS)
         return std::nullopt;
-    entry.sec_mode = capabilities & WIFI_CAPABILITY_PRIVACY ? WIFI_SEC_WEP : WIFI_SEC_OPEN;
+    scan_entry entry{.mode = WIFI_INFRASTRUCTURE};
+    std::ranges::copy(head->bssid, entry.bssid);
+    entry.channel = head->channel;
+    entry.signal_dbm = static_cast<std::int8_t>(-std::min<int>(head->signal_weakness, 100));
+    entry.sec_mode = head->capabilities & WIFI_CAPABILITY_PRIVACY ? WIFI_SEC_WEP : WIFI_SEC_OPEN;
     while (beacon.left() >= 2) {
         std::uint8_t id = beacon.u8();
         read_element(id, beacon.nested(beacon.u8()), entry);
@@ -199,18 +218,18 @@ int WlanGetScanList(std::vector<w5j2_network> &found)
 {
     constexpr std::size_t most_networks = 128;
     return visit_scan_table([&](byte_reader fixed, byte_reader beacon) {
-        w5j2_network network{};
-        std::ranges::copy(fixed.bytes(network.bssid.size()), network.bssid.begin());
-        network.channel = fixed.u8();
-        network.signal_weakness = fixed.u8();
-        beacon.skip(8 + 2);
-        network.is_ad_hoc = beacon.le16() & WIFI_CAPABILITY_IBSS;
-        network.elements.assign(beacon.rest().begin(), beacon.rest().end());
-        byte_span name = wifi_find_element(network.elements, WIFI_ELEMENT_SSID);
-        if (!name.empty())
-            network.ssid = as_text(name.subspan(2));
-        if (!fixed.failed() && !beacon.failed())
+        if (std::optional<entry_head> head = read_head(fixed, beacon)) {
+            w5j2_network network{};
+            network.bssid = head->bssid;
+            network.channel = head->channel;
+            network.signal_weakness = head->signal_weakness;
+            network.is_ad_hoc = head->capabilities & WIFI_CAPABILITY_IBSS;
+            network.elements.assign(beacon.rest().begin(), beacon.rest().end());
+            byte_span name = wifi_find_element(network.elements, WIFI_ELEMENT_SSID);
+            if (!name.empty())
+                network.ssid = as_text(name.subspan(2));
             found.push_back(std::move(network));
+        }
         return found.size() < most_networks;
     });
 }

@@ -8,6 +8,7 @@
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/text/str.h"
 #include "common/devices/config/wifi_config.h"
+#include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/commands/command_codes.h"
@@ -16,8 +17,6 @@
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
-
-constexpr char station[] = "dlan0";
 
 constexpr std::uint16_t sequence_number = 3;  // until the driver writes its own
 
@@ -80,7 +79,7 @@ int follow_station(int result)
 
 int w5j2_send_request(std::uint32_t number, wireless_request &request)
 {
-    str_copy(request.name, sizeof request.name, station);
+    str_copy(request.name, sizeof request.name, station_interface);
     return w5j2_current_driver().request(number, request) == 0 ? 0 : -1;
 }
 
@@ -99,7 +98,7 @@ int w5j2_command(const char *iface, std::uint32_t number, std::uint16_t sub, voi
 int w5j2_station_command(std::string_view name, void *data, std::uint16_t length)
 {
     const private_command &command = wosl_private_command(name);
-    return w5j2_command(station, command.number, command.sub, data, length);
+    return w5j2_command(station_interface, command.number, command.sub, data, length);
 }
 
 void w5j2_set_sta_target_channel(std::uint8_t channel)
@@ -268,6 +267,7 @@ int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t va
 namespace {
 
 constexpr std::size_t longest_answer = 2048;
+static_assert(longest_answer <= wifi_power_limits_size);
 
 void write_header(byte_writer &out, std::uint16_t code, std::size_t size)
 {
@@ -305,15 +305,15 @@ int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper)
     return send_host_command(bytes);
 }
 
-int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
+int WlanGetTxPwrlimitCfg(std::uint8_t *limits)
 {
     constexpr std::size_t size = 12;
     constexpr std::uint16_t get = 0;
-    byte_writer out{std::span{bytes_4096, size}};
+    byte_writer out{std::span{limits, size}};
     write_header(out, WLAN_CMD_REGION_POWER, size);
     out.le16(get);
     out.le16(0);
-    return run_host_command(bytes_4096);
+    return run_host_command(limits);
 }
 
 int WlanSetTxPwrlimitCfg(std::uint8_t region)

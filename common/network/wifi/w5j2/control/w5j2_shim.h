@@ -37,8 +37,9 @@ int WlanGetSignal(std::int32_t *dbm);   // of the beacons on average
 int WlanGetFwVersion(bool extended, char *text, std::size_t size);
 int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
 int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
-// The limits of the transmit power: reads the module's whole answer, and sets what a region allows.
-int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096);
+// The limits of the transmit power: reads the module's whole answer, of up to
+// wifi_power_limits_size bytes, and sets what a region allows.
+int WlanGetTxPwrlimitCfg(std::uint8_t *limits);
 int WlanSetTxPwrlimitCfg(std::uint8_t region);
 // Has the module wait while it senses energy on the channel. The thresholds are in its own units.
 int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper);
@@ -76,11 +77,11 @@ int w5j2_send_request(std::uint32_t number, wireless_request &request);
 // A private command of the station, by its name: see ../ioctls/private_commands.h, which also says
 // in which units `length` counts the data. Returns the length of the reply, or -1.
 int w5j2_station_command(std::string_view name, void *data, std::uint16_t length);
-// The same for the interface "dlan0" or "uap0". `sub` is 0 for a command that has its number for
-// itself.
+constexpr char station_interface[] = "dlan0", uap_interface[] = "uap0";
+// The same for either interface. `sub` is 0 for a command that has its number for itself.
 int w5j2_command(const char *iface, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
-// Numbers of commands for "uap0", which ignore `length`.
+// Numbers of commands for uap_interface, which ignore `length`.
 constexpr std::uint32_t WIFIDIRECT_HOSTCMD = 0x89F1;      // takes a command of the module's own
 constexpr std::uint32_t UAP_BSS_CONFIG = 0x89F6;          // sets or gets a dlan_uap_bss_config_rec
 constexpr std::uint32_t deauthenticate_command = 0x89F7;  // throws a station out

@@ -44,6 +44,7 @@ int run_reassociation(dlan_interface &, wireless_request &);
 int run_wps_session(dlan_interface &, wireless_request &);
 int run_bss_type(dlan_interface &, wireless_request &);
 int run_nothing(dlan_interface &, wireless_request &);
+constexpr std::size_t statistics_text_size = 512;  // room for the text that it returns
 int run_statistics(dlan_interface &, wireless_request &);
 
 // radio_commands.cpp

@@ -59,9 +59,8 @@ int run_disconnect(dlan_interface &iface, wireless_request &request, const priva
 int run_wps_session(dlan_interface &iface, wireless_request &request)
 {
     const auto *bytes = static_cast<const std::uint8_t *>(request.data.pointer);
-    dlan_request_rec session{WLAN_REQ_WPS_SESSION, DLAN_SET};
-    session.set(4, request.data.length != 0 && bytes[0] == 1);
-    return ask(iface, session);
+    bool on = request.data.length != 0 && bytes[0] == 1;
+    return wosl_set_value(iface, WLAN_REQ_WPS_SESSION, on) == 0 ? 0 : -EFAULT;
 }
 
 // 0 for the station, 1 for the printer's own network. Unlike with reply(), the caller's length
@@ -126,12 +125,11 @@ int run_statistics(dlan_interface &iface, wireless_request &request)
         return -EFAULT;
     if (!request.data.pointer)
         return 0;
-    constexpr std::size_t text_size = 512;
     auto *text = static_cast<char *>(request.data.pointer);
-    int length = dbg_snprintf(text, text_size, "\n");
+    int length = dbg_snprintf(text, statistics_text_size, "\n");
     for (unsigned i = 0; i < counters.size(); ++i)
-        length +=
-            dbg_snprintf(text + length, text_size - length, "%-16s %lu\n", names[i], counters[i]);
+        length += dbg_snprintf(text + length, statistics_text_size - length, "%-16s %lu\n",
+                               names[i], counters[i]);
     request.data.length = static_cast<std::uint16_t>(length + 1);
     return 0;
 }

@@ -51,7 +51,7 @@ constexpr command_family families[] = {
     {plain_order, no_arguments, no_arguments, -EOPNOTSUPP},
     {integer_command, integers(1), integers(1), -EOPNOTSUPP},
     {integers_command, integers(16), integers(16)},
-    {0x8BE7, no_arguments, characters(512)},
+    {0x8BE7, no_arguments, characters(statistics_text_size)},
     {deauth_command, address_type | 1, no_arguments},
     {text_command, characters(256), characters(256)},
     {0x8BEB, no_arguments, characters(12)},

@@ -126,8 +126,8 @@ TEST_F(PrivateCommands, answer_in_their_own_way)
     }
 }
 
-// What a sub-command gets that its family doesn't have stands with the family in
-// private_commands.cpp. The first number here belongs to none.
+// Each family has its own error for sub-commands that it lacks: see `families` in
+// private_commands.cpp.
 TEST_F(PrivateCommands, refuse_unknown_numbers_as_their_families_do)
 {
     auto result = [](std::uint32_t number, std::uint16_t sub) {
@@ -135,7 +135,7 @@ TEST_F(PrivateCommands, refuse_unknown_numbers_as_their_families_do)
         request.data.flags = sub;
         return wosl_private_request(dlan_station_interface(), number, request);
     };
-    EXPECT_EQ(result(0x8BE4, 1), -EINVAL);
+    EXPECT_EQ(result(0x8BE4, 1), -EINVAL);  // no family has this number
     EXPECT_EQ(result(0x8BE2, 5), -EOPNOTSUPP);
     EXPECT_EQ(result(0x8BE3, 2), -EINVAL);
     EXPECT_EQ(result(0x8BEF, 2), 0);

@@ -198,7 +198,7 @@ int run_bands(dlan_interface &iface, wireless_request &request)
             return result;
         std::int32_t answer[4];
         for (unsigned i = 0; i < 4; ++i)
-            answer[i] = static_cast<std::int32_t>(bands.get(4 + 4 * i));
+            answer[i] = static_cast<std::int32_t>(bands.get(dlan_first_value + 4 * i));
         reply(request, std::span{answer}.first(answer[1] & with_second_channel ? 4 : 3));
         return 0;
     }
@@ -211,7 +211,7 @@ int run_bands(dlan_interface &iface, wireless_request &request)
          (!(values[1] & with_second_channel) || !is_among(second_channels, values[3]))))
         return -EINVAL;
     for (unsigned i = 0; i < values.size(); ++i)
-        bands.set(4 + 4 * i, static_cast<std::uint32_t>(values[i]));
+        bands.set(dlan_first_value + 4 * i, static_cast<std::uint32_t>(values[i]));
     return ask(iface, bands);
 }
 
@@ -272,7 +272,7 @@ int run_power_save(dlan_interface &iface, wireless_request &request, const priva
     int result = run_value_command(iface, request, command);
     if (result == 0 && is_set) {
         dlan_request_rec on{WLAN_REQ_PS_MODE, DLAN_SET};
-        on.set(4, 1);
+        on.set(dlan_first_value, 1);
         ask(iface, on);
     }
     return result;

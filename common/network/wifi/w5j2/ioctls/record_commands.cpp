@@ -58,7 +58,8 @@ int run_arp_filter(dlan_interface &iface, wireless_request &request)
 // The caller gives offset and number of bytes, and gets the bytes.
 int run_eeprom(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t offset_at = 4, count_at = 6, data_at = 8, longest = 256;
+    using namespace dlan_eeprom;
+    constexpr std::size_t longest = 256;
     auto place = integers_of(request);
     if (place.size() != 2)
         return -EINVAL;
@@ -68,7 +69,7 @@ int run_eeprom(dlan_interface &iface, wireless_request &request)
     if (int result = ask(iface, eeprom); result != 0)
         return result;
     std::size_t count = std::min<std::size_t>(eeprom.get(count_at, 2), longest);
-    std::ranges::copy(eeprom.bytes(data_at, count),
+    std::ranges::copy(eeprom.bytes(bytes_at, count),
                       static_cast<std::uint8_t *>(request.data.pointer));
     request.data.length = static_cast<std::uint16_t>(count);
     return 0;

@@ -19,7 +19,7 @@ std::vector<std::uint8_t> wosl_req_supported_rates(dlan_interface &iface)
     dlan_request_rec request{WLAN_REQ_SUPPORTED_RATES, DLAN_GET};
     if (wosl_request_ioctl(iface, request) != 0)
         return {};
-    auto rates = request.bytes(4, most);
+    auto rates = request.bytes(dlan_first_value, most);
     return {rates.begin(), std::ranges::find(rates, 0)};
 }
 
@@ -29,10 +29,11 @@ std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface)
     dlan_request_rec request{WLAN_REQ_CHANNEL_LIST, DLAN_GET};
     if (wosl_request_ioctl(iface, request) != 0)
         return {};
-    // The answer has the number of channels, and then their records.
-    std::vector<dlan_channel> channels(std::min<std::size_t>(request.get(4), most));
+    // The answer has the number of channels (4), and then their records.
+    constexpr std::size_t records_at = dlan_first_value + 4;
+    std::vector<dlan_channel> channels(std::min<std::size_t>(request.get(dlan_first_value), most));
     for (std::size_t i = 0; i < channels.size(); ++i)
-        channels[i] = request.read<dlan_channel>(8 + i * sizeof(dlan_channel));
+        channels[i] = request.read<dlan_channel>(records_at + i * sizeof(dlan_channel));
     return channels;
 }
 

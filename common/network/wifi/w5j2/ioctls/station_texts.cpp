@@ -119,11 +119,10 @@ text_reply show_band(dlan_interface &iface, std::string_view)
 
 text_reply set_band(dlan_interface &iface, std::string_view rest)
 {
-    constexpr std::size_t supported_at = 20;  // the bands that the module has
     dlan_request_rec current{WLAN_REQ_BANDS, DLAN_GET};
     if (wosl_request_ioctl(iface, current) != 0)
         return std::nullopt;
-    std::uint32_t supported = current.get(supported_at);
+    std::uint32_t supported = current.get(dlan_bands::module_at);
     switch (digit_in(rest)) {
     case '0':
         return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, supported) == 0);
@@ -208,7 +207,6 @@ bool read_item(byte_reader &in, scan_plan &plan)
 
 text_reply scan(dlan_interface &iface, std::string_view items)
 {
-    constexpr std::size_t specific_time_at = 16, passive_time_at = 24;
     constexpr std::uint8_t any_name = 0xFF;  // in an entry without a name
     scan_plan plan;
     byte_reader in{as_byte_span(items)};
@@ -216,8 +214,8 @@ text_reply scan(dlan_interface &iface, std::string_view items)
     }
     if (plan.passive_ms != 0 || plan.specific_ms != 0) {
         dlan_request_rec times{WLAN_REQ_SCAN_SETTINGS, DLAN_SET};
-        times.set(specific_time_at, plan.specific_ms);
-        times.set(passive_time_at, plan.passive_ms);
+        times.set(dlan_scan_settings::specific_ms_at, plan.specific_ms);
+        times.set(dlan_scan_settings::passive_ms_at, plan.passive_ms);
         if (wosl_request_ioctl(iface, times) != 0)
             return std::nullopt;
     }

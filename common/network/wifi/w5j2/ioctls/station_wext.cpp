@@ -128,8 +128,6 @@ int get_rate(dlan_interface &iface, wireless_request &request)
 
 // --- transmit power. When it is disabled, the radio is off.
 
-constexpr std::size_t power_automatic_at = 4, power_dbm_at = 8;
-
 int set_tx_power(dlan_interface &iface, wireless_request &request)
 {
     const auto &wanted = request.parameter;

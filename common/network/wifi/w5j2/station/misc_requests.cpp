@@ -34,12 +34,11 @@ int send_power(dlan_priv_rec &priv, std::span<const wlan_power_group> groups,
         &request);
 }
 
-// is automatic (4) | dBm (4)
 int set_power_for_all(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    if (request.get(4))
+    if (request.get(power_automatic_at))
         return send_power(priv, {}, request);
-    std::uint32_t dbm = request.get(8);
+    std::uint32_t dbm = request.get(power_dbm_at);
     if (dbm < priv.tx_power_min_dbm || dbm > priv.tx_power_max_dbm)
         return request.fail(DLAN_BAD_ARGUMENT);
     auto power = static_cast<std::int8_t>(dbm);

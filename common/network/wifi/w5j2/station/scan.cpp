@@ -322,18 +322,21 @@ constexpr dlan_command_row rows[] = {{WLAN_CMD_SCAN, build_scan, answer_scan}};
 
 // --- requests
 
-// The values of wlan_scan_settings, in its order (4 each). In a set, 0 keeps a value.
+// In a set, 0 keeps a value.
 int settings_request(dlan_request_rec &request)
 {
+    using namespace dlan_scan_settings;
     wlan_scan_settings &scan = station_state.scan;
-    std::size_t at = 4;
-    for (std::uint32_t *value : {&scan.type, &scan.mode, &scan.probes, &scan.specific_ms,
-                                 &scan.active_ms, &scan.passive_ms}) {
+    const std::pair<std::size_t, std::uint32_t *> values[] = {
+        {type_at, &scan.type},           {mode_at, &scan.mode},
+        {probes_at, &scan.probes},       {specific_ms_at, &scan.specific_ms},
+        {active_ms_at, &scan.active_ms}, {passive_ms_at, &scan.passive_ms},
+    };
+    for (auto [at, value] : values) {
         if (request.op == DLAN_GET)
             request.set(at, *value);
         else if (std::uint32_t wanted = request.get(at))
             *value = wanted;
-        at += 4;
     }
     return DLAN_DONE;
 }

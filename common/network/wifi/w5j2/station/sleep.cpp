@@ -2,7 +2,7 @@
 //
 //     WLAN_CMD_PS_MODE     action (2) | a set of wlan_sleep_kind (2) | TLVs
 //     WLAN_CMD_HOST_SLEEP  1 (2) | conditions (4) | GPIO (1) | gap (1) | TLVs
-//                          2 (2) | 1 (2) | 0 (4)
+//                          2 (2) | 1 (2), whose meaning only the module knows | 0 (4)
 //
 // The first form of WLAN_CMD_HOST_SLEEP tells what wakes the printer, as dlan_adapter_rec has it.
 // The second one says that the printer sleeps now.
@@ -104,9 +104,7 @@ bool wlan_ret_ps_mode(dlan_priv_rec &, byte_reader body, dlan_request_rec *reque
 bool wlan_cmd_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     if (order.data.empty()) {
-        body.le16(activate);
-        body.le16(1);
-        body.le32(0);
+        wlan_write_sleep_start(body);
         return true;
     }
     body.le16(dlan_action_set);
@@ -246,6 +244,13 @@ int wlan_power_request(dlan_priv_rec &priv, dlan_request_rec &request)
     }
 }
 
+void wlan_write_sleep_start(byte_writer &body)
+{
+    body.le16(activate);
+    body.le16(1);
+    body.le32(0);
+}
+
 // --- for the main loop
 
 void wlan_sleep_confirm_response(byte_span answer)
@@ -270,8 +275,7 @@ void wlan_reset_power_state()
 
 void wlan_host_sleep_wake_check()
 {
-    constexpr std::uint8_t without_gap = 0xFF;  // then the transfer shows that the module is awake
-    if (dlan_adapter.host_sleep_gap == without_gap)
+    if (dlan_adapter.host_sleep_gap == dlan_no_wake_gap)
         wlan_reset_power_state();
 }
 

@@ -11,22 +11,21 @@ namespace {
 
 // --- requests that concern the radio's bands and the domain
 
-// After the request's id (4): sets of wlan_band for the station (4) and for own ad hoc networks (4)
-// | their channel (4) | their ibss_sec_chan (4) | in an answer, the module's bands (4)
+// See dlan_bands (../commands/records.h).
 int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
+    using namespace dlan_bands;
     if (request.op == DLAN_GET) {
-        std::size_t at = 4;
-        for (std::uint32_t value :
-             {dlan_adapter.sta_band_set, dlan_adapter.adhoc_band_set, priv.ibss_channel,
-              std::uint8_t{dlan_adapter.ibss_sec_chan}, dlan_adapter.chip_band_set}) {
-            request.set(at, value);
-            at += 4;
-        }
+        request.set(station_at, dlan_adapter.sta_band_set);
+        request.set(adhoc_at, dlan_adapter.adhoc_band_set);
+        request.set(adhoc_channel_at, priv.ibss_channel);
+        request.set(adhoc_second_channel_at, dlan_adapter.ibss_sec_chan);
+        request.set(module_at, dlan_adapter.chip_band_set);
         return DLAN_DONE;
     }
-    std::uint32_t station = request.get(4), channel = request.get(12);
-    std::uint32_t ad_hoc = request.get(8) ? request.get(8) : dlan_adapter.adhoc_band_set;
+    std::uint32_t station = request.get(station_at), channel = request.get(adhoc_channel_at);
+    std::uint32_t ad_hoc =
+        request.get(adhoc_at) ? request.get(adhoc_at) : dlan_adapter.adhoc_band_set;
     if ((station | ad_hoc) & ~std::uint32_t{dlan_adapter.chip_band_set})
         return request.fail(DLAN_BAD_ARGUMENT);
     if (wlan_region_setup_tables(station_state.channels,
@@ -35,7 +34,8 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_REGION_REFUSES);
     dlan_adapter.sta_band_set = static_cast<std::uint8_t>(station);
     dlan_adapter.adhoc_band_set = static_cast<std::uint8_t>(ad_hoc);
-    dlan_adapter.ibss_sec_chan = static_cast<dlan_second_channel>(request.get(16));
+    dlan_adapter.ibss_sec_chan =
+        static_cast<dlan_second_channel>(request.get(adhoc_second_channel_at));
     dlan_adapter.ibss_11n_on = ad_hoc & WLAN_BANDS_HT;
     priv.ibss_chan_stale = false;
     auto is_there = [](unsigned wanted) {
@@ -46,7 +46,7 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (channel != 0)
         priv.ibss_channel = static_cast<std::uint8_t>(channel);
     else if (!is_there(priv.ibss_channel))  // it stays: the answer only proposes another one
-        request.set(12,
+        request.set(adhoc_channel_at,
                     ad_hoc & WLAN_BANDS_5GHZ ? wlan_usual_5ghz_channel : wlan_usual_2ghz_channel);
     return DLAN_DONE;
 }

@@ -29,3 +29,8 @@ int wlan_store_wpa_elem(dlan_priv_rec &priv, byte_span element);
 int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request);
 // Forgets this interface's custom elements, which the module has forgotten too.
 void wlan_custom_elements_reset(const dlan_priv_rec &priv);
+
+// --- sleep
+
+// The body of WLAN_CMD_HOST_SLEEP that says that the printer sleeps now.
+void wlan_write_sleep_start(byte_writer &body);

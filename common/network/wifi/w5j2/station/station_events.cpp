@@ -129,7 +129,7 @@ constexpr struct {
     {19, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_stop(priv); }},
     {20, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_resume(priv); }},
     {22, ask<WLAN_CMD_REPORT_QUERY, dlan_action_set>},
-    {23, wmm_changed},
+    {WLAN_EVENT_WMM_CHANGED, wmm_changed},
     {30, ask<WLAN_CMD_NETWORK_STATUS, dlan_action_get>},
     {43, port_released},
     {WLAN_EVENT_ADDBA_REQUEST, wlan_ba_peer_request},

@@ -40,9 +40,8 @@ int wfd_configure()
     }
     std::vector<std::uint8_t> buffer(wfd_largest_command);
     byte_writer out{buffer};
-    out.le16(DLAN_CUSTOM_IE_TYPE);
-    out.le16(static_cast<std::uint16_t>(2 * DLAN_CUSTOM_IE_HDR_SIZE + attributes.p2p.size() +
-                                        attributes.wps.size()));
+    dlan_begin_custom_ies(out, 2 * DLAN_CUSTOM_IE_HDR_SIZE + attributes.p2p.size() +
+                                   attributes.wps.size());
     std::uint16_t index = 0;
     for (const auto &list : {attributes.p2p, attributes.wps})
         dlan_append_custom_ie(out, index++, dlan_all_frames, list);

@@ -127,14 +127,15 @@ int wifidirect_send_sd_comeback_response(const wifi_address &peer, const wfd_ser
     return send_service_frame(SD_COMEBACK_RESPONSE, peer, &service, fragment);
 }
 
-// peer (6) | 4 | 0 | OUI and type (4) | subtype (1) | token (1) | elements
+// peer (6) | 4 | vendors_action | OUI and type (4) | subtype (1) | token (1) | elements
 int wifidirect_send_action_frame(const wifi_address &peer, std::uint8_t subtype, byte_span elements)
 {
+    constexpr std::uint8_t vendors_action = 0;         // in this command; 802.11 numbers it 9
     constexpr std::uint32_t wifi_direct = 0x506F9A09;  // OUI and type
     constexpr std::size_t header_size = 14;            // up to the elements
     std::vector<std::uint8_t> body(header_size + elements.size());
     byte_writer out{body};
-    write_header(out, peer, 0);
+    write_header(out, peer, vendors_action);
     out.be32(wifi_direct);
     out.u8(subtype);
     out.u8(dialog_token);

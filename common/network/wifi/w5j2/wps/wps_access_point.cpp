@@ -26,9 +26,9 @@ std::optional<dlan_uap_bss_config_rec> wps_wlan_get_bss_config()
         std::uint32_t action = 0;  // get
         dlan_uap_bss_config_rec config{};
     } command;
-    if (w5j2_command("uap0", UAP_BSS_CONFIG, 0, &command, 0) >= 0)
+    if (w5j2_command(uap_interface, UAP_BSS_CONFIG, 0, &command, 0) >= 0)
         return command.config;
-    WIFI_LOG(LOG_WARNING, "ERR:UAP_BSS_CONFIG get is not supported by %s\n", "uap0");
+    WIFI_LOG(LOG_WARNING, "ERR:UAP_BSS_CONFIG get is not supported by %s\n", uap_interface);
     return std::nullopt;
 }
 
@@ -263,9 +263,9 @@ private:
     wps_state_t end_ = WPS_STATE_FAILURE;
 
     event_loop loop_;
-    l2_packet_t socket_{loop_, "uap0", own_, [this](const wifi_address &source, byte_span eapol) {
-                            wps_eapol_rx(source, eapol);
-                        }};
+    l2_packet_t socket_{
+        loop_, uap_interface, own_,
+        [this](const wifi_address &source, byte_span eapol) { wps_eapol_rx(source, eapol); }};
     wifi_address guest_{};
     std::optional<eap_wsc_registrar> registrar_;
     std::vector<std::uint8_t> last_frame_;

@@ -65,9 +65,9 @@ public:
     // Returns 0 or -1.
     int exchange()
     {
-        header_.le16(DLAN_CUSTOM_IE_TYPE);
-        header_.le16(static_cast<std::uint16_t>(out_.size() - header_size));
-        if (!out_.failed() && w5j2_command("uap0", custom_ie_command, 0, buffer_.data(), 0) >= 0)
+        dlan_begin_custom_ies(header_, out_.size() - header_size);
+        if (!out_.failed() &&
+            w5j2_command(uap_interface, custom_ie_command, 0, buffer_.data(), 0) >= 0)
             return 0;
         WIFI_LOG(LOG_WARNING, "Failed to set/get/clear the IE buffer\n");
         return -1;

@@ -17,7 +17,8 @@ int wps_main(std::uint8_t vif, const char *ssid, const char *pin)
     bool is_station = vif == WIFI_INTF_STA;
     if (pin && std::string_view{pin}.size() != wps_pin_digits)
         return -1;
-    WIFI_LOG(LOG_INFO, "Initializing interface '%s'\n", is_station ? "dlan0" : "uap0");
+    WIFI_LOG(LOG_INFO, "Initializing interface '%s'\n",
+             is_station ? station_interface : uap_interface);
     was_aborted = false;
     wps_method method = pin ? wps_method{pin, WPS_PASSWORD_PIN}
                             : wps_method{std::string{wps_button_password}, WPS_PASSWORD_BUTTON};

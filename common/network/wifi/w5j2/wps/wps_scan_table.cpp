@@ -3,6 +3,7 @@
 #include "common/base/text/printable.h"
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/wps/wps_parts.h"
+#include "kits/tcpip/address.h"
 
 void wps_print_networks(const std::vector<w5j2_network> &waiting, const wps_method &method)
 {
@@ -18,11 +19,10 @@ void wps_print_networks(const std::vector<w5j2_network> &waiting, const wps_meth
     for (const w5j2_network &network : waiting) {
         wifi_elements elements = wifi_read_elements(network.elements);
         bool has_wpa = wifi_has(elements.wpa) || wifi_has(elements.rsn);
-        const wifi_address &bssid = network.bssid;
-        dbg_printf(" %02d | Infra |  %03d  |  %c  |  Y%c | %02x:%02x:%02x:%02x:%02x:%02x | %s\n",
-                   number++, elements.channel.empty() ? 0 : elements.channel[0],
-                   has_wpa ? 'Y' : 'N', method.is_button() ? '*' : '#', bssid[0], bssid[1],
-                   bssid[2], bssid[3], bssid[4], bssid[5], str_printable(network.ssid).c_str());
+        dbg_printf(" %02d | Infra |  %03d  |  %c  |  Y%c | %s | %s\n", number++,
+                   elements.channel.empty() ? 0 : elements.channel[0], has_wpa ? 'Y' : 'N',
+                   method.is_button() ? '*' : '#', mac_addr_to_text(network.bssid).c_str(),
+                   str_printable(network.ssid).c_str());
     }
     dbg_printf("\n");
 }
