@@ -24,6 +24,8 @@ enum ddma_engine_register : std::uint32_t {
 };
 
 constexpr unsigned ddma_cfg_enable_bit = 16;
+// Bits 8 to 10 of ddma_cfg have no name in common: PIC's writers choose the bits of a sample with
+// them, the interleave's engines a burst.
 constexpr std::uint32_t DDMA_STATUS_BUSY = 1u << 0;
 constexpr std::uint32_t DDMA_STATUS_IDLE = 0x56;  // the whole status of an idle engine
 

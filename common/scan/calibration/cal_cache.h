@@ -1,7 +1,7 @@
 // cal_cache.h: what the last calibrations found, one entry for each resolution and colour mode.
 //
-// An entry is filled by a calibration, used by the scans after it, and emptied before the next. All
-// of it belongs to the scan task.
+// An entry is filled by a calibration, used by the scans after it, and emptied before the next.
+// Only the scan task changes it. Other threads may copy a valid table with interrupts masked.
 #pragma once
 
 #include <cstdint>

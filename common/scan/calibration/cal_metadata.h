@@ -1,6 +1,6 @@
 // cal_metadata.h: what a calibration measures, for a client that asked for it
-// (scanvar::capture_cal). It gets the records as messages SMSG_DATA_BLOB, before the rows of any
-// page.
+// (scanvar::capture_cal). The scan's callback gets the records as messages SMSG_DATA_BLOB, and a
+// client of the scan manager as MSG_SCAN_DATABLOB. No page follows.
 //
 // All words have the highest byte first, but samples the lowest:
 //

@@ -22,8 +22,6 @@
 
 namespace {
 
-// Begins the log lines about the part of the table that a scan needs.
-
 bool cal_too_many_bad_pixels;
 bool cisx_started;
 

@@ -19,10 +19,16 @@ struct row_means {
     std::uint32_t count, threshold;
 
     bool is_white(std::uint32_t row) const { return value[row] > threshold; }
-    // From `row` on; the count when there is none.
-    std::uint32_t find(bool white, std::uint32_t row) const
+    // The first such row, from `row` on; the count when there is none.
+    std::uint32_t find_white(std::uint32_t row) const
     {
-        while (row < count && is_white(row) != white)
+        while (row < count && !is_white(row))
+            ++row;
+        return row;
+    }
+    std::uint32_t find_dark(std::uint32_t row) const
+    {
+        while (row < count && is_white(row))
             ++row;
         return row;
     }
@@ -92,12 +98,12 @@ cal_error find_cal_strip(const std::uint16_t *samples, std::uint32_t ppr, std::u
     }
     row_means means{.count = nr};
     measure_rows(samples, ppr, means);
-    const std::uint32_t starting_edge = means.find(true, 0);
+    const std::uint32_t starting_edge = means.find_white(0);
     if (starting_edge == nr) {
         scanlog_print1("%s failed to find leading edge\n", __func__);
         return CALERR_NO_STRIP;
     }
-    const std::uint32_t ending_edge = means.find(false, starting_edge);
+    const std::uint32_t ending_edge = means.find_dark(starting_edge);
     scanlog_print2("%s starting_edge=%u ending_edge=%u\n", __func__, starting_edge, ending_edge);
     if (ending_edge == nr)
         scanlog_print1("%s failed to find trailing edge,start_edge=%d,threshold=%d\n", __func__,

@@ -7,11 +7,11 @@
 
 namespace {
 
-constexpr unsigned prnu_shift = 10;
-constexpr unsigned dsnu_shift = 4;
+constexpr unsigned dsnu_bits = 12;  // of an entry; the PRNU is above them
+constexpr unsigned dsnu_shift = 4;  // from a sample to its DSNU
 
 // Gains are in units of the table here. Whole percents would leave steps between light pixels.
-constexpr std::uint32_t gain_of_one = 1u << prnu_shift;
+constexpr std::uint32_t gain_of_one = 1024;
 constexpr std::uint32_t max_digital_gain = 5 * gain_of_one;
 constexpr std::uint32_t hopeless_gain = 99 * gain_of_one;  // of a pixel that hardly sees light
 
@@ -61,7 +61,7 @@ void count_band(std::uint32_t white, std::uint32_t target, cal_statistics &stati
 
 void cal_encode_entry(std::uint8_t *entry, std::uint32_t prnu, std::uint32_t dsnu)
 {
-    const std::uint32_t word = prnu << 12 | dsnu;
+    const std::uint32_t word = prnu << dsnu_bits | dsnu;
     for (unsigned i = 0; i < lut_bytes_per_pixel; ++i)
         entry[i] = static_cast<std::uint8_t>(word >> 8 * i);
 }

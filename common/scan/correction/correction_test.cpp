@@ -143,9 +143,9 @@ TEST_F(InputCorrection, can_be_cancelled_at_any_row)
     for (std::chrono::microseconds after : {0us, 700us, 7000us, 30000us}) {
         constexpr std::uint32_t rows_to_scan = 4 * rows_per_buffer;
         open(SCAN_CMODE_COLOR, 300, rows_to_scan, rows_per_buffer);
-        scif_queue_scmd(true, sclkper, rows_to_scan);
+        scif_queue_scmd(scif_with_pixels, sclkper, rows_to_scan);
         board.run_for(after);
-        scif_set_ctrl_bits(false, false);
+        scif_set_ctrl_bits(!scif_execute);
         pic_wdma_cancel();
         scan_msg_t message;
         while (scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE) {
@@ -223,7 +223,7 @@ TEST_F(InputCorrection, halts_on_an_overflow)
     open(SCAN_CMODE_MONO, 300, rows_per_buffer, rows_per_buffer);
     EXPECT_HALT(
         {
-            scif_queue_scmd(true, sclkper, rows_per_buffer + 1);
+            scif_queue_scmd(scif_with_pixels, sclkper, rows_per_buffer + 1);
             board.run_for(100ms);
         },
         "pending_overflow");

@@ -50,7 +50,7 @@ int scan_cmd_pie_cb(int argc, char **argv)
 
 // --- margins
 
-bool read_dpi_and_mode(char **words, std::uint32_t &dpi, std::uint8_t &cmode)
+bool read_dpi_and_mode(char **words, std::uint32_t &dpi, scan_cmode &cmode)
 {
     std::string_view mode = words[1];
     cmode = mode == "mono" ? SCAN_CMODE_MONO : mode == "color" ? SCAN_CMODE_COLOR : SCAN_CMODE_NONE;
@@ -100,7 +100,7 @@ using feeder_margin = std::int32_t scan_feeder_margins::*;
 int change_feeder_margins(char **words, std::span<const feeder_margin> margins_to_set)
 {
     std::uint32_t dpi;
-    std::uint8_t cmode;
+    scan_cmode cmode;
     if (!read_dpi_and_mode(words, dpi, cmode))
         return CMD_USAGE_ERROR;
     scan_feeder_margins margins;

@@ -36,7 +36,7 @@ constexpr pixel_format pixel_formats[] = {
     {PIE_PIXEL_RGB, 24, SCAN_DATA_TYPE_RGB},
 };
 
-const pixel_format &format_of(int pieout)
+const pixel_format &format_of(scan_pieout pieout)
 {
     for (const pixel_format &format : pixel_formats) {
         if (format.pieout == pieout)
@@ -109,17 +109,17 @@ void load_curve(const uint32_array &curve, int lut)
 
 // --- pixel formats
 
-std::uint32_t pie_bits_per_pixel(int pieout)
+std::uint32_t pie_bits_per_pixel(scan_pieout pieout)
 {
     return format_of(pieout).bits;
 }
 
-std::uint32_t pie_bytes_per_pixel(int pieout)
+std::uint32_t pie_bytes_per_pixel(scan_pieout pieout)
 {
     return format_of(pieout).bits / 8;
 }
 
-scan_data_type pie_pieout_to_dtype(int pieout)
+scan_data_type pie_pieout_to_dtype(scan_pieout pieout)
 {
     return format_of(pieout).dtype;
 }

@@ -11,13 +11,13 @@
 
 #include "common/scan/settings/scanvar.h"
 
+struct pie_scale;
 struct pie_strip;
 
-// `pieout` is a scan_pieout; any other number is a programming error.
-std::uint32_t pie_bits_per_pixel(int pieout);
-std::uint32_t pie_bytes_per_pixel(int pieout);
+std::uint32_t pie_bits_per_pixel(scan_pieout pieout);
+std::uint32_t pie_bytes_per_pixel(scan_pieout pieout);
 // The data type that buffers with such pixels carry.
-scan_data_type pie_pieout_to_dtype(int pieout);
+scan_data_type pie_pieout_to_dtype(scan_pieout pieout);
 
 // Whether a scan uses the colour shift. It takes two rows of each strip. With the filter and a
 // vertical scale below 1/14, strips would be left without a row to write, so then it isn't used.
@@ -55,6 +55,8 @@ private:
 
 // All that the scan uses before the scaler. `strip` is what pie_calc_strip() gives.
 void pie_set_up_stages(const scanvar &sv, const pie_strip &strip, std::uint32_t pixels_per_row);
+// Tells the read DMA how the strips overlap. It must be open.
+void pie_set_up_strips(const pie_strip &strip, const pie_scale &scale);
 
 void pie_csc_setup();
 // The tone table, for scans with `tcns_enable`.

@@ -75,7 +75,7 @@ void page(benchmark::State &state)
     pie_xy_scale(&scale, static_cast<std::int32_t>(width), rows_out,
                  static_cast<std::int32_t>(rows), extra_pad, PIE_XY_SCALER_RAPR, &pixels_out,
                  rows_out, &page_rows_out);
-    const int pieout = color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO;
+    const scan_pieout pieout = color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO;
     pie_depogo_config(pieout, rows_out, static_cast<std::uint32_t>(pixels_out));
 
     std::span in{channels, color ? 3u : 1u}, out{channels, 1};

@@ -13,6 +13,8 @@
 
 #include "common/scan/buffers/ice_dma.h"
 
+enum scan_pieout : std::uint8_t;
+
 constexpr std::uint8_t PIE_RDMA_NUM_CHANNELS = 3;
 constexpr std::uint8_t PIE_WDMA_NUM_CHANNELS = 1;
 constexpr int MAX_PIE_DMA_DESCRIPTORS = 16;
@@ -89,9 +91,9 @@ void pie_wdma_reset();
 
 // How rows lie in memory that PIE reads: in samples of 8 or 16 bits, as PIE_PIXEL_MONO or
 // PIE_PIXEL_PLANE. Returns the register's code for the bits.
-std::uint32_t pie_pogo_config(int sample_bits, int layout);
-// How they lie in memory that it writes. `pieout` is any scan_pieout but PIE_PIXEL_PLANE.
-void pie_depogo_config(int pieout, std::uint32_t strip_rows_out, std::uint32_t pixels_out);
+std::uint32_t pie_pogo_config(int sample_bits, scan_pieout layout);
+// How they lie in memory that it writes. `pieout` is any but PIE_PIXEL_PLANE.
+void pie_depogo_config(scan_pieout pieout, std::uint32_t strip_rows_out, std::uint32_t pixels_out);
 // Whether the scaler interpolates, or changes the number of rows.
 void pie_depogo_set_scaled(bool on);
 

@@ -136,15 +136,7 @@ private:
         auto bytes_out = static_cast<std::uint32_t>(row.bytes_out);
         piems_rdma_open(in, descriptors_in, expected, bytes_in, strip.rdma_in);
         pie_pogo_config(sample_bits, from.planes == 3 ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
-        piems_rdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
-        if (strip.use_cs)
-            piems_rdma_set_cs_pad();
-        if (strip.use_mf) {
-            piems_rdma_set_mf_pad();
-            constexpr std::int32_t above_page = -pie_filter_rows / 2;
-            constexpr std::int32_t first_rows[] = {above_page, above_page, above_page};
-            piems_rdma_set_first_rows(first_rows);
-        }
+        pie_set_up_strips(strip, scale);
         for (std::uint8_t channel : in)
             pie_rdma_channel_enable(channel);
         piems_wdma_open(out, buffers_out, expected, bytes_out, strip.wdma_out);

@@ -17,7 +17,7 @@ constexpr unsigned scaled_bit = 31;
 constexpr std::uint32_t packed_rgb = 1;
 
 // What both registers call a scan_pieout.
-std::uint32_t format_code(int pieout)
+std::uint32_t format_code(scan_pieout pieout)
 {
     switch (pieout) {
     case PIE_PIXEL_XRGB:
@@ -37,7 +37,7 @@ std::uint32_t format_code(int pieout)
 
 }  // namespace
 
-std::uint32_t pie_pogo_config(int sample_bits, int layout)
+std::uint32_t pie_pogo_config(int sample_bits, scan_pieout layout)
 {
     DBG_ASSERT_TEXT_VALUE("0", sample_bits == 8 || sample_bits == 16, sample_bits);
     std::uint32_t depth = sample_bits == 8 ? pie_depth_8 : pie_depth_16;
@@ -45,7 +45,7 @@ std::uint32_t pie_pogo_config(int sample_bits, int layout)
     return depth;
 }
 
-void pie_depogo_config(int pieout, std::uint32_t strip_size_out, std::uint32_t pixels_out)
+void pie_depogo_config(scan_pieout pieout, std::uint32_t strip_size_out, std::uint32_t pixels_out)
 {
     DBG_ASSERT(strip_size_out <= PIE_WDMA_MAX_ROWS);
     DBG_ASSERT_TEXT_VALUE("0", pieout != PIE_PIXEL_PLANE, pieout);

@@ -120,8 +120,8 @@ int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode)
     return 0;
 }
 
-void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const pie_scale *scale,
-                     std::int32_t extra_pad, int mode, pie_row *row)
+void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, scan_pieout pieout,
+                     const pie_scale *scale, std::int32_t extra_pad, int mode, pie_row *row)
 {
     scanlog_print2("%s ppr=%d psize=%d pout=%d\n", __func__, pixels_in, pixel_size, pieout);
     DBG_ASSERT_TEXT("scale->x_scale!=0",

@@ -13,6 +13,8 @@
 
 #include <cstdint>
 
+enum scan_pieout : std::uint8_t;
+
 constexpr int PIE_RDMA_MAX_ROWS = 21;
 constexpr int PIE_WDMA_MAX_ROWS = 16;
 
@@ -64,19 +66,19 @@ int pie_xy_calc_stripsize(std::int32_t *read_rows, std::uint32_t y_scale, int mo
                           std::int32_t *write_rows);
 // Fills in the rows, for the highest strip that PIE can read and write with these stages.
 int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode);
-// `pixel_size` is 8 or 16 bits. Rows that come out have `extra_pad` pixels more than the scale
-// gives, and then a multiple of 32.
-void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const pie_scale *scale,
-                     std::int32_t extra_pad, int mode, pie_row *row);
+// `pixel_size` is 8 or 16 bits, `pieout` the format of the pixels that come out. Rows that come out
+// have `extra_pad` pixels more than the scale gives, and then a multiple of 32.
+void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, scan_pieout pieout,
+                     const pie_scale *scale, std::int32_t extra_pad, int mode, pie_row *row);
 
 // Rounds up to what the write channel takes.
 std::int32_t pie_pad_pixels(std::int32_t pixels);
 // Interpolating, how far behind the first input the first output after the edge lies, in 16.16.
 std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels);
 
-// Programs the scaler for a scan, and switches it on. The strip's rows are what pie_calc_strip()
-// gives for the scaler; `rows_in` are the page's. Gives the pixels of each row that comes out, like
-// pie_xy_calc_row(), and the rows of the page.
+// Programs the scaler for a scan, and switches it on. `strip_rows_in` and `strip_rows_out` are what
+// pie_calc_strip() gives for the scaler, and `rows_in` the page's rows. The results are
+// `pixels_out`, of each row, like those of pie_xy_calc_row(), and `rows_out`, of the page.
 void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t strip_rows_in,
                   std::int32_t rows_in, std::int32_t extra_pad, int mode, std::int32_t *pixels_out,
                   std::int32_t strip_rows_out, std::int32_t *rows_out);

@@ -2,10 +2,12 @@
 #include "common/scan/enhancement/pie.h"
 #include "common/scan/enhancement/pie_color.h"
 #include "common/scan/enhancement/pie_scale.h"
+#include "common/scan/enhancement/piems_dma.h"
 
-// The colour shift and the filter leave 15 rows of a strip. An output row may begin within a row,
-// so it can need one more than its scale says.
-constexpr std::int32_t most_rows_per_output = 14;
+// What the colour shift and the filter leave of a strip, less one: an output row may begin within a
+// row, so it can need one more than its scale says.
+constexpr std::int32_t most_rows_per_output =
+    PIE_RDMA_MAX_ROWS - pie_colorshift_rows - pie_filter_rows - 1;
 
 bool pie_uses_colorshift(const scanvar &sv)
 {
@@ -29,4 +31,17 @@ void pie_set_up_stages(const scanvar &sv, const pie_strip &strip, std::uint32_t 
         pie_csc_setup();
     if (sv.tcns_enable)
         pie_tcns_setup();
+}
+
+void pie_set_up_strips(const pie_strip &strip, const pie_scale &scale)
+{
+    piems_rdma_set_scaler_strip(strip.xy_in, scale.y_numer, scale.y_denom, scale.y_scale);
+    if (strip.use_cs)
+        piems_rdma_set_cs_pad();
+    if (strip.use_mf) {
+        constexpr std::int32_t above_page = -pie_filter_rows / 2;
+        constexpr std::int32_t first_rows[] = {above_page, above_page, above_page};
+        piems_rdma_set_mf_pad();
+        piems_rdma_set_first_rows(first_rows);
+    }
 }

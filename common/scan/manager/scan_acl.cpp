@@ -31,14 +31,14 @@ parameters scan_acl_cast_request(const char *who, const std::uint8_t *block)
     return {p1, p2, p3};
 }
 
-// Sends a response. Its results have a word at byte 8: an error when the command wasn't done.
+// Sends a response. The word in its results is an error when the command wasn't done.
 void respond(IOReg *pipe, std::uint16_t code, bool is_done, std::uint32_t word = 0)
 {
     std::uint8_t *block = acl_build_response(code);
-    byte_writer fields{std::span{block, acl_block_size}.subspan(4)};  // behind prefix and code
-    fields.be16(is_done);
-    fields.be16(0);
-    fields.be32(word);
+    block[acl_status_byte] = is_done;
+    byte_writer results{std::span{block, acl_block_size}.subspan(acl_results_offset)};
+    results.be16(0);
+    results.be32(word);
     pipe->write(pipe, block, acl_block_size);
 }
 

@@ -15,7 +15,7 @@ constexpr std::int32_t least_margin_600_dpi = 300;
 constexpr std::uint32_t gap_rows_600_dpi = 3507;
 constexpr std::uint32_t gap_rows_300_dpi = 1754;
 
-// The client's wish holds for the running scan.
+// The client wants the scan to pause, and to stay paused. Forgotten when a scan begins.
 bool client_holds;
 
 bool has_come_too_far(const adf_page_gapper &gapper)

@@ -63,7 +63,7 @@ bool mechanism_is_ready()
 
 void stop_lines()
 {
-    scif_set_ctrl_bits(false, false);
+    scif_set_ctrl_bits(!scif_execute);
     scif_clock(false);
 }
 
@@ -311,7 +311,7 @@ void scan_cmdq_launch()
     scif_clock(true);
     // The lines wait for the motor. Those of a mechanism without one may be complete before it
     // runs, so their interrupt waits too.
-    scif_set_ctrl_bits(true, false);
+    scif_set_ctrl_bits(scif_execute);
     scanmech_run();
     scan_interrupt_enable();
 }

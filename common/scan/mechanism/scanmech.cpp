@@ -72,7 +72,7 @@ scan_target_type choose_target(scan_target_type target)
 }
 
 template <class Margins>
-SCANERR get_margins(int request, std::uint32_t dpi, std::uint8_t cmode, Margins &out)
+SCANERR get_margins(int request, std::uint32_t dpi, scan_cmode cmode, Margins &out)
 {
     out = {};
     if (mechanism == nullptr || mechanism->ioctl == nullptr)
@@ -148,7 +148,7 @@ void scanmech_setup()
     if (motor_motion_enabled)
         tell(&scan_mech::setup);
     else
-        scif_set_mcfg(scif_lines_free, true);
+        scif_set_mcfg(scif_lines_free);
 }
 
 void scanmech_run()
@@ -264,17 +264,17 @@ SCANERR scanmech_ioctl(int request, int size, void *buffer)
     return call(&scan_mech::ioctl, SCANERR_NOT_IMPLEMENTED, request, size, buffer);
 }
 
-SCANERR scanmech_get_fb_margins(std::uint32_t dpi, std::uint8_t cmode, scan_flatbed_margins &out)
+SCANERR scanmech_get_fb_margins(std::uint32_t dpi, scan_cmode cmode, scan_flatbed_margins &out)
 {
     return get_margins(smech_get_flatbed_margins, dpi, cmode, out);
 }
 
-SCANERR scanmech_get_adf_margins(std::uint32_t dpi, std::uint8_t cmode, scan_feeder_margins &out)
+SCANERR scanmech_get_adf_margins(std::uint32_t dpi, scan_cmode cmode, scan_feeder_margins &out)
 {
     return get_margins(smech_get_feeder_margins, dpi, cmode, out);
 }
 
-SCANERR scanmech_get_adf_duplex_margins(std::uint32_t dpi, std::uint8_t cmode,
+SCANERR scanmech_get_adf_duplex_margins(std::uint32_t dpi, scan_cmode cmode,
                                         scan_feeder_margins &out)
 {
     return get_margins(smech_get_duplex_margins, dpi, cmode, out);

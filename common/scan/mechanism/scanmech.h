@@ -20,6 +20,8 @@
 
 #include "common/scan/support/scan_msg.h"
 
+enum scan_cmode : std::uint8_t;
+
 enum scan_mech_status : std::int8_t {
     SCAN_MECH_NOT_READY = -1,
     SCAN_MECH_READY = 0,
@@ -156,7 +158,7 @@ SCANERR scanmech_ioctl(int request, int size, void *buffer);
 // usable area.
 struct scan_flatbed_margins {
     std::uint32_t dpi;
-    std::uint8_t cmode;  // a scan_cmode: mono or colour
+    scan_cmode cmode;
     std::int32_t left_margin_hinches_x;
     std::int32_t top_margin_hinches_y;
     std::int32_t right_margin_hinches_x;
@@ -166,19 +168,19 @@ struct scan_flatbed_margins {
 // From the sensor before the scan line to the sheet's edges.
 struct scan_feeder_margins {
     std::uint32_t dpi;
-    std::uint8_t cmode;  // as above
-    std::int32_t ftof;   // of the first sheet; nothing uses it
-    std::int32_t tof;    // rows from the sensor's edge to the top of the sheet, at the scan's dpi
-    std::int32_t bof;    // the same to its bottom
+    scan_cmode cmode;
+    std::int32_t ftof;  // of the first sheet; nothing uses it
+    std::int32_t tof;   // rows from the sensor's edge to the top of the sheet, at the scan's dpi
+    std::int32_t bof;   // the same to its bottom
     std::int32_t left_margin_hinches;  // where the middle of each sheet passes
     std::int32_t backtof, backbof;     // `tof` and `bof` for the back of a sheet
 };
 
 // `out` gets the margins. After an error they are 0. SCANERR_NO_ENTRY: there are none for that
 // resolution and colour mode.
-SCANERR scanmech_get_fb_margins(std::uint32_t dpi, std::uint8_t cmode, scan_flatbed_margins &out);
-SCANERR scanmech_get_adf_margins(std::uint32_t dpi, std::uint8_t cmode, scan_feeder_margins &out);
-SCANERR scanmech_get_adf_duplex_margins(std::uint32_t dpi, std::uint8_t cmode,
+SCANERR scanmech_get_fb_margins(std::uint32_t dpi, scan_cmode cmode, scan_flatbed_margins &out);
+SCANERR scanmech_get_adf_margins(std::uint32_t dpi, scan_cmode cmode, scan_feeder_margins &out);
+SCANERR scanmech_get_adf_duplex_margins(std::uint32_t dpi, scan_cmode cmode,
                                         scan_feeder_margins &out);
 // Replace the margins for the record's resolution and colour mode until the next start.
 SCANERR scanmech_set_fb_margins(scan_flatbed_margins &margins);

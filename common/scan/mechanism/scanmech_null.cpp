@@ -20,7 +20,7 @@ bool can_scan(scan_target_type target)
 // Lines never wait for a motor.
 void let_lines_run_freely()
 {
-    scif_set_mcfg(scif_lines_free, true);
+    scif_set_mcfg(scif_lines_free);
 }
 
 // For stops and pauses: nothing moves.

@@ -20,7 +20,7 @@ namespace {
 void set_normaliser(const scanvar &sv)
 {
     scan_sensor_conf conf;
-    scansen_get_sensor_conf(0, sv.cmode, sv.hw_dpi_horiz, conf);
+    scansen_get_sensor_conf(scanimg_only_sensor, sv.cmode, sv.hw_dpi_horiz, conf);
     if (!conf.plain_samples)
         pic_adcnorm_set_input_flag(true);
 }

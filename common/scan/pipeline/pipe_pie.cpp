@@ -70,15 +70,7 @@ SCANERR open_read_side(const scanvar &sv, const pie_strip &strip, const pie_scal
         return SCANERR_OUT_OF_MEMORY;
     scanpipe.stages[stage_pie_read].channels = channels;
     pie_pogo_config(sv.pic_bpp, is_color ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
-    piems_rdma_set_scaler_strip(strip.xy_in, scale.y_numer, scale.y_denom, scale.y_scale);
-    if (strip.use_cs)
-        piems_rdma_set_cs_pad();
-    if (strip.use_mf) {
-        constexpr std::int32_t above_page = -pie_filter_rows / 2;
-        constexpr std::int32_t first_rows[] = {above_page, above_page, above_page};
-        piems_rdma_set_mf_pad();
-        piems_rdma_set_first_rows(first_rows);
-    }
+    pie_set_up_strips(strip, scale);
     if (scanpipe.use_cutter)
         piems_rdma_run_forever();
     for (std::uint8_t channel : channels)

@@ -15,6 +15,8 @@
 #include "common/scan/mechanism/ring.h"
 #include "common/scan/pipeline/pipe_parts.h"
 
+constexpr int row_stage_queue_depth = 2;  // buffers that a channel has at a time
+
 struct row_stage_side {
     struct rows {
         std::uint8_t *next = nullptr;
@@ -24,7 +26,7 @@ struct row_stage_side {
     struct channel_queue {
         bool enabled = false;
         rows current;  // none are left: take the next
-        ring<rows, 4> waiting;
+        ring<rows, row_stage_queue_depth + 1> waiting;
         int unreported = 0;  // finished buffers whose messages are still to be sent
     };
 
@@ -79,7 +81,7 @@ constexpr ice_dma_driver row_stage_driver{
         },
     .start = [](std::uint8_t channel) { row_stage_run(stage, channel); },
     .is_enabled = [](std::uint8_t channel) { return (stage.*side).queues[channel].enabled; },
-    .max_queue_depth = 2,
+    .max_queue_depth = row_stage_queue_depth,
 };
 
 // Once, at the start.

@@ -112,6 +112,7 @@ constexpr quality_class text_scan{.quality = mono_text,
                                   .filter_use = plain_filter,
                                   .sharpness = 110};
 constexpr quality_class threshold = variant(text_scan, mono_threshold, [](quality_class &c) {
+    c.is_black_and_white = true;
     c.curves = one_curve;
     c.curve = curve_mono_host;
     c.gamma = 14;

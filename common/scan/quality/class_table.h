@@ -56,6 +56,7 @@ struct quality_class {
     scan_quality quality;
     scan_class id;
     scan_cmode cmode;
+    bool is_black_and_white = false;  // by a threshold
 
     conversion stages = curves_only;
     scan_matrix rgb_matrix = unit_matrix;

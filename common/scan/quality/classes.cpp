@@ -64,7 +64,7 @@ constexpr struct {
 void set_fields(scanvar &sv, const quality_class &c)
 {
     sv.id = c.id;
-    sv.is_black_and_white = c.quality == scan_quality::mono_threshold;
+    sv.is_black_and_white = c.is_black_and_white;
     sv.cmode = c.cmode;
     sv.use_pie = true;
     sv.pieout = c.cmode == SCAN_CMODE_COLOR ? PIE_PIXEL_RGB : PIE_PIXEL_MONO;

@@ -12,8 +12,8 @@ namespace {
 
 constexpr int curve_top = 1023;
 
-// Clip levels on the 8-bit scale. Most tables have tones of 10 bits, hence the factors of 4 below.
-// Hosts may set any levels, so white is kept above black.
+// Clip levels on the 8-bit scale. Most tables have tones of 10 bits. Hosts may set any
+// levels, so white is kept above black.
 struct clip_levels {
     int black, white;
 
@@ -70,8 +70,8 @@ void quality_build_mono_tones(scanvar &sv)
     // More brightness brings the white end nearer.
     float white = sv.white_clip[0] + 127 * (1 - static_cast<float>(sv.brightness) / 100);
     clip_levels clip{sv.black_clip[0], static_cast<int>(std::clamp(white, 0.0f, 65535.0f))};
-    tone_line line{.black = {4.0f * static_cast<float>(clip.black), 0},
-                   .white = {4.0f * static_cast<float>(clip.white), tone_levels}};
+    tone_line line{.black = {tones_per_byte_level * static_cast<float>(clip.black), 0},
+                   .white = {tones_per_byte_level * static_cast<float>(clip.white), tone_levels}};
     if (sv.contrast != 100)
         line = tone_line_rotate(static_cast<float>(sv.contrast) / 100, line);
     tone_line_fill_lut(sv.tcns_lut.entries(), line);
@@ -85,7 +85,8 @@ void quality_build_color_tones(scanvar &sv)
         return;
     scanlog_print2("init_color_tcns_lut contrast=%d brightness=%d\n", sv.contrast, sv.brightness);
     auto byte = [](double tone) {
-        return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tone_levels - 1.0)) / 4;
+        return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tone_levels - 1.0)) /
+               tones_per_byte_level;
     };
     for (int i = 0; i < tone_levels; ++i) {
         std::uint32_t y = byte(i + (sv.brightness / 100.0 - 1) * tone_levels);
@@ -112,10 +113,11 @@ void scanvar_build_pic_tone(scanvar &sv)
     scanlog_print2("init_scan_pic_bdr_lut gamma=%d bc=%d wc=%d\n", sv.gamma, clip.black,
                    clip.white);
     constexpr int size = PIC_BDR_LUT_SIZE;
-    double slope = size / 4.0 / (clip.white - clip.black);
+    constexpr double per_byte_level = tones_per_byte_level;
+    double slope = size / per_byte_level / (clip.white - clip.black);
     for (int i = 0; i < size; ++i) {
         int level = static_cast<int>(size * brighten(i / static_cast<double>(size), sv.gamma));
-        double value = level / 4.0 * slope - clip.black * slope + 0.5;
+        double value = level / per_byte_level * slope - clip.black * slope + 0.5;
         sv.pic_bdr_lut.data[i] = static_cast<std::uint32_t>(std::clamp(value, 0.0, 255.0));
     }
 }

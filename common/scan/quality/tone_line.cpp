@@ -72,6 +72,8 @@ void tone_line_fill_lut(std::span<std::uint32_t> table, const tone_line &line)
     const float intercept = y1 - slope * x1;
     for (std::size_t i = 0; i < table.size(); ++i) {
         float y = static_cast<float>(i) * slope + intercept;
-        table[i] = y < 0 ? 0 : y >= tone_levels ? 255 : static_cast<std::uint32_t>(y / 4.0);
+        table[i] = y < 0              ? 0
+                   : y >= tone_levels ? 255
+                                      : static_cast<std::uint32_t>(y / tones_per_byte_level);
     }
 }

@@ -7,6 +7,7 @@
 #include <span>
 
 constexpr int tone_levels = 1024;  // in each direction of the plane
+constexpr int tones_per_byte_level = tone_levels / 256;
 
 struct tone_point {
     float x, y;

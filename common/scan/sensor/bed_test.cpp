@@ -37,8 +37,8 @@ protected:
         constexpr std::uint32_t ramp_steps = 10000;  // more than the motor's ramps take
         constexpr bool line_sync = true;
         open(SCAN_CMODE_MONO, 300, rows, 50);
-        scif_set_mcfg(scif_lines_wait_for_motor, true);
-        scif_queue_scmd(true, sclkper, rows);
+        scif_set_mcfg(scif_lines_wait_for_motor);
+        scif_queue_scmd(scif_with_pixels, sclkper, rows);
         smot_step_move(smot_flatbed, smot_grey_300, rows * steps_per_row + ramp_steps, smot_forward,
                        line_sync);
         plane bed = receive()[0];

@@ -76,12 +76,13 @@ cisx_channel channels[] = {
 const std::span<cisx_channel, segments> odma{channels, segments};
 cisx_channel &idma = channels[segments];
 
+// While the block is open.
 struct {
-    std::uint8_t *cisx_buf = nullptr;  // the rows
+    std::uint8_t *cisx_buf = nullptr;  // both rows
     std::uint32_t size = 0;
     bool is_fast_memory = false;
     bool is_running = false;
-} mm;
+} row_memory;
 
 void disable(const cisx_channel &cch)
 {
@@ -157,28 +158,29 @@ void start(const cisx_channel &cch)
 
 SCANERR alloc_rows(std::uint32_t size)
 {
-    mm.size = size;
-    mm.cisx_buf = static_cast<std::uint8_t *>(scanmem_fast_alloc(SCANMEM_CISX_ROWS, mm.size, 0));
-    mm.is_fast_memory = mm.cisx_buf;
-    if (!mm.cisx_buf)
-        mm.cisx_buf = ice_dma_alloc(mm.size);
-    if (!mm.cisx_buf) {
-        scanlog_print1("cisx_open unable to allocate numbytes=%d\n", mm.size);
-        mm = {};
+    row_memory.size = size;
+    row_memory.cisx_buf =
+        static_cast<std::uint8_t *>(scanmem_fast_alloc(SCANMEM_CISX_ROWS, row_memory.size, 0));
+    row_memory.is_fast_memory = row_memory.cisx_buf;
+    if (!row_memory.cisx_buf)
+        row_memory.cisx_buf = ice_dma_alloc(row_memory.size);
+    if (!row_memory.cisx_buf) {
+        scanlog_print1("cisx_open unable to allocate numbytes=%d\n", row_memory.size);
+        row_memory = {};
         return SCANERR_OUT_OF_MEMORY;
     }
-    scanlog_print2("cisx_open using numbytes=%d of %s memory\n", mm.size,
-                   mm.is_fast_memory ? "fast" : "regular");
+    scanlog_print2("cisx_open using numbytes=%d of %s memory\n", row_memory.size,
+                   row_memory.is_fast_memory ? "fast" : "regular");
     return SCANERR_NONE;
 }
 
 void free_rows()
 {
-    if (mm.is_fast_memory)
-        scanmem_fast_free(SCANMEM_CISX_ROWS, mm.cisx_buf, mm.size, 0);
+    if (row_memory.is_fast_memory)
+        scanmem_fast_free(SCANMEM_CISX_ROWS, row_memory.cisx_buf, row_memory.size, 0);
     else
-        mem_free(mm.cisx_buf);
-    mm = {};
+        mem_free(row_memory.cisx_buf);
+    row_memory = {};
 }
 
 void cisx_interrupt(std::uint32_t)
@@ -188,7 +190,7 @@ void cisx_interrupt(std::uint32_t)
     bus_write32(intack, ipend);
     scanlog_print1("%s cisx=%d ipend=%x\n", __func__, 0, ipend);
     scif_clock(false);
-    scif_set_ctrl_bits(false, false);
+    scif_set_ctrl_bits(!scif_execute);
     for (const cisx_channel &cch : channels)
         disable(cch);
     scan_cmdq_halt();
@@ -237,7 +239,7 @@ SCANERR cisx_open(scan_cmode cmode, const cisxsensor &sensor, std::uint32_t num_
 {
     DBG_ASSERT_VALUE(num_sensors <= 1, num_sensors);
     DBG_ASSERT_TEXT("cisxsensor->num_segments==3", sensor.num_segments == segments);
-    DBG_ASSERT_TEXT("mm->cisx_buf==NULL", !mm.cisx_buf);
+    DBG_ASSERT_TEXT("mm->cisx_buf==NULL", !row_memory.cisx_buf);
     if (sensor.cbiout_pace != 0)
         set_pace(static_cast<std::int32_t>(sensor.cbiout_pace));
 
@@ -262,7 +264,8 @@ void cisx_start()
 {
     cisx_set_bypass(false);
     for (std::int32_t row = 0; row < rows; ++row) {
-        std::uint8_t *data = mm.cisx_buf + static_cast<std::uint32_t>(row) * (mm.size / rows);
+        std::uint8_t *data =
+            row_memory.cisx_buf + static_cast<std::uint32_t>(row) * (row_memory.size / rows);
         load(idma, row, data);
         for (const cisx_channel &cch : odma) {
             load(cch, row, data);
@@ -271,7 +274,7 @@ void cisx_start()
     }
     for (const cisx_channel &cch : channels)
         start(cch);
-    mm.is_running = true;
+    row_memory.is_running = true;
     cisx_irq_enable_all();
 }
 
@@ -336,14 +339,14 @@ void cisx_sanity()
     for (const cisx_channel &cch : channels) {
         DBG_ASSERT_TEXT("desc_list->num_descriptors==0",
                         cch.desc_list.num_descriptors == (cch.desc_list.list ? rows : 0));
-        for (std::int32_t i = 0; mm.is_running && i < rows; ++i) {
+        for (std::int32_t i = 0; row_memory.is_running && i < rows; ++i) {
             const ddma_descriptor &curr = cch.desc_list.list[i];
             DBG_ASSERT_TEXT("curr->src_addr", curr.src_addr);
             DBG_ASSERT_TEXT("curr->length", curr.length == cch.bytes_per_row);
         }
     }
-    scanlog_print2("%s running=%d readies=%d\n", __func__, mm.is_running ? rows : 0,
-                   mm.cisx_buf && !mm.is_running ? rows : 0);
+    scanlog_print2("%s running=%d readies=%d\n", __func__, row_memory.is_running ? rows : 0,
+                   row_memory.cisx_buf && !row_memory.is_running ? rows : 0);
 }
 
 void cisx_dump()
@@ -378,13 +381,13 @@ void cisx_dump()
         if (cch.desc_list.list)
             ddma_descriptor_list_dump(cch.desc_list);
     }
-    if (mm.is_running)
+    if (row_memory.is_running)
         cisx_ddma_data_peek();
 }
 
 void cisx_ddma_data_peek()
 {
     scanlog_print1("%s\n", __func__);
-    DBG_ASSERT(mm.cisx_buf);
-    scanlog_hex_dump(mm.cisx_buf, 64);
+    DBG_ASSERT(row_memory.cisx_buf);
+    scanlog_hex_dump(row_memory.cisx_buf, 64);
 }

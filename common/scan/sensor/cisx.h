@@ -36,6 +36,8 @@ void cisx_irq_detach();
 void cisx_odma_disable(std::uint8_t channel);
 void cisx_idma_disable(std::uint8_t channel);
 
+// Halts unless the descriptor lists are as they must be, open or closed, and logs how many rows
+// run.
 void cisx_sanity();
 void cisx_dump();
 // Prints the beginning of the first row.

@@ -113,9 +113,9 @@ protected:
         pic_wdma_start_all();
         scanimg_set_exposure(scanimg_only_sensor, exposure);
         scanimg_run();
-        scif_set_mcfg(scif_lines_free, true);
+        scif_set_mcfg(scif_lines_free);
         scif_clock(true);
-        scif_set_ctrl_bits(true, false);
+        scif_set_ctrl_bits(scif_execute);
     }
 
     // The rows of each channel, when all are there.
@@ -144,7 +144,7 @@ protected:
 
     void close()
     {
-        scif_set_ctrl_bits(false, false);
+        scif_set_ctrl_bits(!scif_execute);
         scif_clock(false);
         for (std::uint8_t channel : channels)
             pic_wdma_channel_disable(channel);
@@ -157,7 +157,7 @@ protected:
     std::vector<plane> scan(scan_cmode cmode, std::uint32_t dpi, std::uint32_t rows)
     {
         open(cmode, dpi, rows, rows);
-        scif_queue_scmd(true, sclkper, rows);
+        scif_queue_scmd(scif_with_pixels, sclkper, rows);
         std::vector<plane> planes = receive();
         close();
         return planes;

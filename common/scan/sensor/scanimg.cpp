@@ -123,7 +123,7 @@ void scanimg_open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t sensor_bitm
     }
 
     scan_sensor_conf conf;
-    scansen_get_sensor_conf(0, cmode, dpi, conf);
+    scansen_get_sensor_conf(scanimg_only_sensor, cmode, dpi, conf);
     program_interface(cmode, conf);
     DBG_ASSERT_TEXT("sc.sensor_freq_khz != 0", conf.sensor_freq_khz != 0);
     std::uint32_t pixper = scif_calc_pixper(conf.sensor_freq_khz);
@@ -145,7 +145,7 @@ SCANERR scanimg_setup()
     check_open();
     scif_set_cmode(cmode);
     std::uint32_t scanx = 0;
-    SCANERR scerr = scansen_calc_scanx(0, dpi, scanx);
+    SCANERR scerr = scansen_calc_scanx(scanimg_only_sensor, dpi, scanx);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
     scerr = scansen_setup(cmode, dpi);
     if (scerr != SCANERR_NONE) {

@@ -157,7 +157,7 @@ void scif_clock(bool enable)
 
 int scif_clock_close()
 {
-    scif_set_mcfg(scif_lines_free, true);
+    scif_set_mcfg(scif_lines_free);
     if (scanimg_get_sensor_init_flag())
         return 1;
     scanimg_set_sensor_init_flag(true);

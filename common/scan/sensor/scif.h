@@ -43,7 +43,7 @@ enum scif_line_start : std::uint8_t {
     scif_lines_wait_for_motor = 0,
     scif_lines_free = 2,
 };
-void scif_set_mcfg(scif_line_start start, bool of_flatbed);
+void scif_set_mcfg(scif_line_start start, bool of_flatbed = true);
 
 // --- running
 
@@ -54,7 +54,8 @@ void scif_clock(bool enable);
 int scif_clock_close();
 
 // Whether commands are carried out, and whether their end interrupts.
-void scif_set_ctrl_bits(bool execute, bool interrupt);
+constexpr bool scif_execute = true, scif_interrupt = true;
+void scif_set_ctrl_bits(bool execute, bool interrupt = false);
 // Returns whether it was enabled.
 bool scif_irq_disable();
 void scif_irq_enable();
@@ -79,6 +80,8 @@ void scif_ack(std::uint32_t status);
 
 // --- commands: `scany` rows, of three lines in colour, whose period is `sclkper`. With `data` they
 // deliver pixels, else they only take their time.
+
+constexpr bool scif_with_pixels = true;
 
 constexpr std::uint32_t SCIF_SCMD_DATA = 1u << 30;
 constexpr register_place scif_scmd_sclkper{16, 13}, scif_scmd_scany{0, 16};  // both less 1

@@ -2,6 +2,8 @@
 // simulates them.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+
 #include "common/base/shell/cmd.h"
 #include "common/scan/calibration/cal_run.h"
 #include "common/scan/calibration/cal_table.h"
@@ -22,7 +24,6 @@ namespace {
 
 constexpr std::uint32_t rows_per_buffer = 16;
 constexpr int buffers = 32;
-constexpr std::uint32_t rows_per_round = buffers * rows_per_buffer;
 constexpr std::uint32_t dark_pixels = machine::image_sensor::dark_pixels;
 
 void correct(std::uint32_t pixels)
@@ -62,7 +63,8 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
 {
     static constexpr std::uint8_t all[] = {0, 1, 2};
     std::span channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
-    std::uint32_t rounds = dpi * 1169 / 100 / rows_per_round;  // in 11.69 inches
+    std::uint32_t rows = dpi * 1169 / 100;  // in 11.69 inches
+    std::uint32_t buffers_per_page = (rows + rows_per_buffer - 1) / rows_per_buffer;
     sccplite_acyc_run();
     scanimg_open(cmode, dpi, scanimg_only_sensor_bit);
     scanimg_setup();
@@ -83,17 +85,21 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
     }
     pic_wdma_start_all();
     scanimg_run();
-    scif_set_mcfg(scif_lines_free, true);
+    scif_set_mcfg(scif_lines_free);
     scif_clock(true);
-    scif_set_ctrl_bits(true, false);
+    scif_set_ctrl_bits(scif_execute);
     for (auto _ : state) {
-        for (std::uint32_t round = 0; round < rounds; ++round) {
-            scif_queue_scmd(true, scif_calc_sclkper(cmode, dpi, width), rows_per_round);
-            return_buffers(buffers * channels.size());
+        std::uint32_t left = buffers_per_page;
+        while (left > 0) {
+            const std::uint32_t count = std::min<std::uint32_t>(left, buffers);
+            scif_queue_scmd(scif_with_pixels, scif_calc_sclkper(cmode, dpi, width),
+                            count * rows_per_buffer);
+            return_buffers(count * channels.size());
             scif_ack(scif_get_status());
+            left -= count;
         }
     }
-    scif_set_ctrl_bits(false, false);
+    scif_set_ctrl_bits(!scif_execute);
     pic_wdma_cancel();
     pic_wdma_close();
     scanimg_close();

@@ -59,7 +59,7 @@ TEST_F(SensorLines, take_the_time_that_the_motors_count_on)
     for (auto [cmode, row_usec] : modes) {
         open(cmode, 300, rows, rows);
         machine::nanoseconds start = machine::now();
-        scif_queue_scmd(true, sclkper, rows);
+        scif_queue_scmd(scif_with_pixels, sclkper, rows);
         while (scif_command_executing()) {
         }
         double taken = std::chrono::duration<double, std::micro>(machine::now() - start).count();
@@ -76,7 +76,7 @@ TEST_F(SensorLines, wait_for_a_busy_driver)
     {
         pic_interrupt_guard guard;
         for (int i = 0; i < 3; ++i)
-            scif_queue_scmd(true, sclkper, 20);
+            scif_queue_scmd(scif_with_pixels, sclkper, 20);
         while (scif_command_executing()) {
         }
     }
@@ -94,8 +94,9 @@ TEST_F(SensorLines, wait_for_a_busy_driver)
 TEST_F(SensorLines, start_with_the_motor)
 {
     open(SCAN_CMODE_MONO, 300, 20, 20);
-    scif_set_mcfg(scif_lines_wait_for_motor, true);
-    scif_queue_scmd(true, sclkper, 20);
+    constexpr bool of_flatbed = true;
+    scif_set_mcfg(scif_lines_wait_for_motor, of_flatbed);
+    scif_queue_scmd(scif_with_pixels, sclkper, 20);
     board.run_for(100ms);
     glass.start_of_motor(machine::scan_motor::feeder);
     board.run_for(100ms);

@@ -35,8 +35,10 @@ void scanvar_set_xy_scaler_mode(scanvar &sv, std::int32_t mode);        // PIE_X
 SCANERR scanvar_set_pic_bpp(scanvar &sv, std::int32_t bits_per_pixel);  // 8 or 16
 SCANERR scanvar_set_pic_scale(scanvar &sv, fraction horizontal);
 void scanvar_set_use_pie(scanvar &sv, bool on);
-void scanvar_set_use_hp(scanvar &sv, bool on);
+void scanvar_set_use_hp(scanvar &sv, bool on);  // halftoning
+// The client gets the calibration's results, and no page.
 void scanvar_set_capture_cal(scanvar &sv, bool on);
+// SCAN_CAL_MODE_OFF; with any other mode the scan is calibrated.
 void scanvar_set_cal_mode(scanvar &sv, std::uint8_t mode);
 // Switches colour conversion, tone tables and filter off.
 void scanvar_disable_iq(scanvar &sv);

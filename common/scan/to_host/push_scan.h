@@ -10,12 +10,13 @@
 enum push_scan_source : std::uint8_t {
     push_scan_flatbed,
     push_scan_feeder,
-    push_scan_automatic,  // the feeder when it has paper
+    push_scan_automatic,  // the feeder when it has paper, but the flatbed for a card
 };
 
 constexpr std::uint8_t push_scan_command = 'V';
 
-// As it is sent.
+// What the user wants, in the layout in which the command is sent. push_scan_automatic is replaced
+// first, and without paper in the feeder, legal and folio then become the whole glass.
 struct push_scan_cmd_t {
     std::uint8_t command = push_scan_command;
     scan_resolution_index resolution;

@@ -84,8 +84,10 @@ TEST_F(ScanChannel, sends_strips_and_frees_them)
 TEST_F(ScanChannel, gathers_what_a_slow_host_sends)
 {
     const std::string file = "#!siq\r\n" + std::string(5000, '#') + "\r\n#END-OF-FILE-FOR-USB";
-    std::string settings(header_size + settings_size, '\0');
-    settings.replace(0, 8, std::string_view("\x41\x53\x50\1\0\0\0\7", 8));  // SetScanJobSettings
+    std::uint8_t request[header_size + settings_size] = {};
+    byte_writer out{request};
+    scan_wire_write(out, scan_pkt_header_t{.message = SetScanJobSettings});
+    const std::string settings(std::begin(request), std::end(request));
     scan_input input;
     const auto read = [&] {
         scan_input::result result;

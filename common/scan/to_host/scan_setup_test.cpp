@@ -86,8 +86,8 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
     const std::int32_t left_edge = glass_edges.left_margin_hinches_x;
     const std::int32_t right_edge = glass_edges.right_margin_hinches_x;
     // Windows are top, left, bottom and right, in hundredths of an inch. On the glass,
-    // scan_setup.cpp corrects x by 1 or -1, which depends on the resolution, and by 9 for a remote
-    // scan.
+    // scan_setup.cpp corrects x by 1, 0 or -1, which depends on the resolution and the scan type,
+    // and by 9 for a remote scan.
     struct {
         scan_job_settings_t wanted;
         std::int32_t x, width;

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr std::uint32_t most_lines = 0xFFFF;  // of one command
-constexpr bool with_pixels = true;            // for scif_queue_scmd()
 
 // What a running test answers on the scan task's queue, beside SMSG_AFE_FAILURE and a cancel.
 // Nothing in this product sends these messages.
@@ -77,17 +76,16 @@ SCANERR check_for_messages()
 // Nothing moves, so the lines needn't wait for a motor.
 void start_lines()
 {
-    constexpr bool of_flatbed = true, execute = true, interrupt = true;
-    scif_set_mcfg(scif_lines_free, of_flatbed);
+    scif_set_mcfg(scif_lines_free);
     scan_interrupt_enable();
-    scif_set_ctrl_bits(execute, interrupt);
+    scif_set_ctrl_bits(scif_execute, scif_interrupt);
     scif_clock(true);
 }
 
 void stop_lines()
 {
     scan_interrupt_disable();
-    scif_set_ctrl_bits(false, false);
+    scif_set_ctrl_bits(!scif_execute);
     scif_clock(false);
     scif_soft_reset();  // drops what a cancelled test has queued
 }
@@ -98,7 +96,7 @@ SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
         std::uint32_t lines = std::min(num_lines, most_lines);
         num_lines -= lines;
         command_is_done = false;
-        scif_queue_scmd(!with_pixels, sclkper, lines);
+        scif_queue_scmd(!scif_with_pixels, sclkper, lines);
         while (!command_is_done) {
             if (check_for_messages() == SCANERR_CANCELLED) {
                 scanlog_print1("scantest_sensor test cancelled\n");
@@ -111,9 +109,9 @@ SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
 
 void open_sensor(scan_cmode cmode, std::uint32_t dpi)
 {
-    constexpr std::int32_t first_sensor_bit = 1;
     std::int32_t bitmask = 0;
-    scands_get_or_default("scantest_sensor", bitmask, first_sensor_bit);
+    scands_get_or_default("scantest_sensor", bitmask,
+                          static_cast<std::int32_t>(scanimg_only_sensor_bit));
     scanimg_open(cmode, dpi, static_cast<std::uint32_t>(bitmask));
     SCANERR scerr = scanimg_setup();
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
@@ -199,7 +197,7 @@ SCANERR scantest_sensor_with_data(scan_cmode cmode, std::uint32_t dpi, std::uint
     start_lines();
     std::uint32_t sclkper = scif_calc_sclkper(cmode, dpi, run.pixels_per_row);
     scanlog_print2("%s scanx=%d sclkper=%d\n", __func__, run.pixels_per_row, sclkper);
-    scif_queue_scmd(with_pixels, sclkper, num_lines);
+    scif_queue_scmd(scif_with_pixels, sclkper, num_lines);
     SCANERR scerr = collect_output(run);
 
     stop_lines();

@@ -8,10 +8,11 @@
 
 namespace {
 
-// The row in which the mark begins, plus this, is the place from which the others are counted.
+// The mark's row is counted from notch_scan_line on, which is 130. So `mark_line` lies 5 lines
+// before the mark, and the distances below are measured from there.
 constexpr std::int32_t notch_scan_offset = 125;
 
-// From the mark to the other places.
+// From `mark_line` to the other places.
 constexpr std::int32_t strip_from_mark = -130;
 constexpr std::int32_t calibration_from_mark = -65;
 constexpr std::int32_t glass_from_mark = 80;

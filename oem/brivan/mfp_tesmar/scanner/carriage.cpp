@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr std::uint32_t poll_ms = 10;
+
 // Moves that scan no lines use the speeds of scans, too.
 constexpr std::uint8_t fast = smot_grey_300;
 constexpr std::uint8_t slow = smot_colour_300;
@@ -155,7 +157,6 @@ bool flatbed_sensor_home_is_found()
 
 bool smech_carriage_leaves_home()
 {
-    constexpr std::uint32_t poll_ms = 10;
     while (flatbed_sensor_home_is_found()) {
         if (smot_step_get_position(smot_flatbed) >= off_home || smot_step_is_stopped(smot_flatbed))
             return false;
@@ -166,7 +167,6 @@ bool smech_carriage_leaves_home()
 
 SCANERR smech_wait_for_stop(std::int8_t motor)
 {
-    constexpr std::uint32_t poll_ms = 10;
     constexpr std::uint32_t patience_ms = 10'000;
     std::uint32_t ms = 0;
     for (; !smot_step_is_stopped(motor); ms += poll_ms) {
@@ -232,7 +232,8 @@ std::int32_t scan_get_run_up(std::int8_t motor, std::uint8_t speed)
 
 void scan_begin_travel(const scan_travel &travel)
 {
-    // The driver skips none or more than 100 microsteps between the run-up and the first line.
+    // The driver skips none or more than 100 microsteps between the run-up and the first line. This
+    // is in steps, which have one microstep or more.
     constexpr std::int32_t least_skip = 128;
     // The last rows may come late.
     constexpr std::int32_t reserve = 750;  // in steps

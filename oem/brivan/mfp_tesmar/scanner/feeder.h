@@ -12,8 +12,9 @@ SCANERR smech_brivan_clear_adf();
 // has been picked meanwhile. SCANERR_ADF_JAM when one gets stuck.
 SCANERR smech_brivan_keep_tray();
 
-// Returns a sheet to the tray that the feeder has begun to pick. One that is then at the sensor
-// before the scan line was on its way out, and is reported as a jam.
+// Returns a sheet to the tray that the feeder has begun to pick. If paper lies at the sensor
+// before the scan line afterwards, a sheet was on its way out. That is reported as a jam, but isn't
+// an error of the move.
 SCANERR adf_revise_piece_back();
 // The same for other threads. Does nothing while the scanner works.
 void smech_adf_piece_back_request();

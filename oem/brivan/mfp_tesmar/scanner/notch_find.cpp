@@ -68,13 +68,10 @@ SCANERR smech_notch_find_msg_callback(const scan_msg_t &msg)
     return SCANERR_NONE;
 }
 
-// The clip levels and the gamma change nothing: a scanvar for calibration has no tone tables.
 void set_up_scan(scanvar &sv)
 {
     scanvar_set_use_pie(sv, false);
-    sv.white_clip[0] = 190;
-    sv.black_clip[0] = 40;
-    scanvar_set_gamma(sv, 20);
+    scanvar_set_gamma(sv, 20);  // only leaves its log line: calibration has no tone tables
     scanvar_set_area(sv, {.x = 0, .y = 0, .width = 830, .height = 150});
     scanvar_set_dpi(sv, 600);
     scanvar_set_pic_bpp(sv, 8);

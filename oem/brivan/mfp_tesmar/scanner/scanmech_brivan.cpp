@@ -360,7 +360,7 @@ void smech_brivan_init(scan_mech &mech)
     carriage_init();
     feeder_init();
     smech_register_commands();
-    scif_set_mcfg(scif_lines_free, true);
+    scif_set_mcfg(scif_lines_free);
     scanmech_register(mech);
     adfsensor_init();
     smech_set_mech_status(SCAN_MECH_READY);
