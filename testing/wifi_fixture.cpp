@@ -33,9 +33,9 @@ testing::AssertionResult wifi_test::join(wifi_phone &phone, const std::string &n
     return testing::AssertionFailure() << "outcome " << static_cast<int>(*result);
 }
 
-testing::AssertionResult wifi_test::wait_for_address()
+testing::AssertionResult wifi_test::wait_for_address(std::chrono::nanoseconds limit)
 {
-    return wait_until([] { return net_iface_sta_ipv4_status() == 0; });
+    return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, limit);
 }
 
 test_socket wifi_test::connect(const wifi_phone &phone, std::uint16_t port) const

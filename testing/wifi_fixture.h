@@ -46,8 +46,8 @@ protected:
     [[nodiscard]] testing::AssertionResult join(wifi_phone &phone, const std::string &network,
                                                 const std::string &passphrase);
 
-    // Waits until the printer has its IPv4 address, at most a minute.
-    [[nodiscard]] testing::AssertionResult wait_for_address();
+    // Waits until the printer has its IPv4 address.
+    [[nodiscard]] testing::AssertionResult wait_for_address(std::chrono::nanoseconds limit = 60s);
 
     // To the printer, wherever it is on the LAN.
     test_socket connect(const wifi_phone &phone, std::uint16_t port) const;

@@ -6,6 +6,7 @@
 #include "common/base/text/printable.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_log.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -58,9 +59,8 @@ int wps_store_network(const wps_credential &credential)
              static_cast<int>(credential.ssid.size()));
     WIFI_LOG(LOG_INFO, "WPS: cred, Authentication Type 0x%x \n", credential.auth_type);
     WIFI_LOG(LOG_INFO, "WPS: cred, Encryption Type 0x%x \n", credential.encr_type);
-    const auto &mac = credential.mac_addr;
-    WIFI_LOG(LOG_INFO, "WPS: cred, MAC Address %02x:%02x:%02x:%02x:%02x:%02x \n", mac[0], mac[1],
-             mac[2], mac[3], mac[4], mac[5]);
+    WIFI_LOG(LOG_INFO, "WPS: cred, MAC Address %s \n",
+             mac_addr_to_text(credential.mac_addr).c_str());
     const security_choice *security =
         std::ranges::find(securities, credential.auth_type, &security_choice::auth_type);
     std::optional<std::uint8_t> cipher = cipher_of(credential.encr_type);

@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr std::array<std::uint8_t, 6> snap{0xAA, 0xAA, 0x03, 0, 0, 0};
 constexpr std::array<std::uint8_t, 6> bridge_tunnel{0xAA, 0xAA, 0x03, 0, 0, 0xF8};
 constexpr std::uint16_t least_type = 0x0601;  // anything below is a length
 
@@ -19,11 +18,11 @@ wifi_msdu read_msdu(const wifi_address &destination, const wifi_address &source,
                     std::uint16_t length)
 {
     byte_reader in{payload};
-    byte_span start = in.bytes(snap.size());
+    byte_span start = in.bytes(wifi_snap_header.size());
     std::uint16_t type = in.be16();
-    bool has_type =
-        !in.failed() && (std::ranges::equal(start, bridge_tunnel) ||
-                         (std::ranges::equal(start, snap) && !needs_bridge_tunnel(type)));
+    bool has_type = !in.failed() &&
+                    (std::ranges::equal(start, bridge_tunnel) ||
+                     (std::ranges::equal(start, wifi_snap_header) && !needs_bridge_tunnel(type)));
     if (has_type)
         return {destination, source, type, in.rest()};
     return {destination, source, length, payload};
@@ -43,7 +42,7 @@ std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole)
 {
     // An ordinary frame, where somebody has changed the bit that marks an aggregate: what a
     // stranger has written into its data would pass for frames.
-    constexpr byte_span llc = byte_span{snap}.first<3>();
+    constexpr byte_span llc = byte_span{wifi_snap_header}.first<3>();
     if (body.size() >= llc.size() && std::ranges::equal(body.first(llc.size()), llc)) {
         is_whole = false;
         return {};
@@ -101,7 +100,7 @@ void wifi_write_data(byte_writer &out, byte_span ethernet, const wifi_data_optio
         out.le16(options.priority & 7);
     out.fill(options.iv_room);
     if (type >= least_type) {
-        out.bytes(needs_bridge_tunnel(type) ? bridge_tunnel : snap);
+        out.bytes(needs_bridge_tunnel(type) ? bridge_tunnel : wifi_snap_header);
         out.be16(type);
     }
     out.bytes(in.rest());

@@ -4,6 +4,7 @@
 // type.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "common/base/bytes/byte_writer.h"
@@ -11,6 +12,7 @@
 
 constexpr std::size_t wifi_ethernet_header = 14;
 constexpr std::uint16_t wifi_eapol_type = 0x888E;
+constexpr std::array<std::uint8_t, 6> wifi_snap_header{0xAA, 0xAA, 0x03, 0, 0, 0};
 
 // The parts of one Ethernet frame, in the memory of the frame that brought it.
 struct wifi_msdu {

@@ -12,6 +12,7 @@
 #include "common/network/wifi/arvo2100/transport/transport.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "kits/board/entropy.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -44,9 +45,7 @@ void arvo_set_mac_address()
         if (vif.id == WIFI_INTF_UAP)
             vif.mac_addr[0] ^= locally_administered;
         wifi_intf_set_var_mac_addr(vif.id, vif.mac_addr.data());
-        const wifi_address &m = vif.mac_addr;
-        WIFI_LOG(LOG_INFO, "MAC Addr[%d]:[%02x:%02x:%02x:%02x:%02x:%02x]\n", vif.id, m[0], m[1],
-                 m[2], m[3], m[4], m[5]);
+        WIFI_LOG(LOG_INFO, "MAC Addr[%d]:[%s]\n", vif.id, mac_addr_to_text(vif.mac_addr).c_str());
     }
 }
 

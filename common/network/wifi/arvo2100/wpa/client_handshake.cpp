@@ -2,14 +2,14 @@
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/wpa/wpa_client.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
 void log_received(const arvowifi_vif &vif, const char *message, unsigned version)
 {
-    const wifi_address &b = vif.bss.bssid;
-    WIFI_LOG(LOG_INFO, "WPA: RX %s/4-Way Handshake from %02x:%02x:%02x:%02x:%02x:%02x (ver=%d)\n\r",
-             message, b[0], b[1], b[2], b[3], b[4], b[5], version);
+    WIFI_LOG(LOG_INFO, "WPA: RX %s/4-Way Handshake from %s (ver=%d)\n\r", message,
+             mac_addr_to_text(vif.bss.bssid).c_str(), version);
 }
 
 void reply(arvowifi_vif &vif, const eapol_message &message)

@@ -7,6 +7,7 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/system/management_frames.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -103,11 +104,9 @@ bool choose_security(arvowifi_vif &vif)
 
 void wpa_notify_assoc(arvowifi_vif &vif)
 {
-    const wifi_address &b = vif.bss.bssid;
-    WIFI_LOG(LOG_INFO, "wpa_notify_assoc %02x:%02x:%02x:%02x:%02x:%02x \n\r", b[0], b[1], b[2],
-             b[3], b[4], b[5]);
+    WIFI_LOG(LOG_INFO, "wpa_notify_assoc %s \n\r", mac_addr_to_text(vif.bss.bssid).c_str());
     vif.supplicant->handshake.own_address = vif.mac_addr;
-    vif.supplicant->handshake.access_point = b;
+    vif.supplicant->handshake.access_point = vif.bss.bssid;
     vif.supplicant->handshake.keys = {};
     vif.supplicant->eapol_count = 0;
 }

@@ -35,11 +35,11 @@ int reset(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
-// dlan_adapter_rec::fw_release (4) | the interface's address (6)
+// See dlan_fw_info.
 int tell_firmware(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    request.set(dlan_first_value, dlan_adapter.fw_release);
-    std::ranges::copy(priv.mac_addr, request.bytes(8, priv.mac_addr.size()).begin());
+    request.set(dlan_fw_info::release_at, dlan_adapter.fw_release);
+    request.write(priv.mac_addr, dlan_fw_info::address_at);
     return DLAN_DONE;
 }
 
@@ -94,7 +94,7 @@ int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
 
 int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::size_t mode_at = 6, record_size = 28;
+    constexpr std::size_t record_size = 28;
     constexpr struct {
         std::uint16_t action;
         std::uint32_t kinds;  // a set of wlan_sleep_kind
@@ -110,7 +110,7 @@ int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
                                    .sub_id = SLEEP_AS_ACCESS_POINT,
                                    .data = record},
                                   &request);
-    std::uint32_t mode = request.get(mode_at, 2);
+    std::uint32_t mode = request.get(dlan_access_point_sleep::mode_at, 2);
     const auto &order = modes[mode < std::size(modes) ? mode : 0];
     int status = wlan_issue_command(
         priv,

@@ -13,6 +13,7 @@
 #include "common/network/wifi/w5j2/card/wosl_card.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/w5j2/firmware/w5j2_firmware_image.h"
 #include "common/network/wifi/w5j2/station/station.h"
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
@@ -24,8 +25,8 @@ namespace {
 constexpr std::uint32_t start_ticks = 30 * TX_TICKS_PER_SECOND;
 
 struct {
-    dlan_interface interfaces[dlan_interfaces]{{.name = "dlan0", .if_index = 0},
-                                               {.name = "uap0", .if_index = 1}};
+    dlan_interface interfaces[dlan_interfaces]{{.name = station_interface, .if_index = 0},
+                                               {.name = uap_interface, .if_index = 1}};
     bool is_created = false;
     bool is_attached = false;  // the Wi-Fi layer uses it
     tx_event_flags started;

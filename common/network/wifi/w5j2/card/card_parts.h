@@ -5,7 +5,7 @@
 
 // --- transfers
 
-// Reads wait for the module's transfers from here on.
+// Submits the USB reads that take what the module sends.
 void wlan_usb_rx_init();
 
 // --- requests
@@ -15,7 +15,7 @@ struct dlan_waiter {
     bool is_done = false;
     int status = 0;
 };
-// Creates what requests wait with, at the first start.
+// Creates the lock, the semaphore and the event flags of requests, at the first start.
 void wosl_create_requests();
 // The scan has reported, or never will: the next one may start.
 void wosl_end_scan();

@@ -29,13 +29,14 @@ protected:
     [[nodiscard]] static bool keeps_a_word(std::uint32_t word)
     {
         constexpr std::uint32_t address = 0x1000;
+        constexpr std::size_t address_at = 4, word_at = 8;
         dlan_request_rec write{WLAN_REQ_MEMORY, DLAN_SET}, read{WLAN_REQ_MEMORY, DLAN_GET};
-        write.set(4, address);
-        write.set(8, word);
-        read.set(4, address);
+        write.set(address_at, address);
+        write.set(word_at, word);
+        read.set(address_at, address);
         return wosl_request_ioctl(dlan_station_interface(), write) == DLAN_DONE &&
                wosl_request_ioctl(dlan_station_interface(), read) == DLAN_DONE &&
-               read.get(8) == word;
+               read.get(word_at) == word;
     }
 
     static constexpr machine::mac_address module_address{2, 0, 0, 0, 2, 1};

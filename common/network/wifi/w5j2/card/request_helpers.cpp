@@ -90,15 +90,15 @@ int wosl_req_mac_address(dlan_interface &iface)
 
 void wosl_req_multicast_list(dlan_interface &iface)
 {
-    constexpr std::size_t addresses_at = 12;
+    using namespace dlan_multicast_list;
     auto request = std::make_unique<dlan_request_rec>(WLAN_REQ_MULTICAST_LIST, DLAN_SET);
     if (iface.is_promiscuous) {
-        request->set(4, DLAN_ALL_FRAMES);
+        request->set(mode_at, DLAN_ALL_FRAMES);
     } else if (iface.wants_all_multicast || iface.multicast.size() > dlan_most_groups) {
-        request->set(4, DLAN_ALL_GROUPS);
+        request->set(mode_at, DLAN_ALL_GROUPS);
     } else {
-        request->set(4, DLAN_LISTED_GROUPS);
-        request->set(8, static_cast<std::uint32_t>(iface.multicast.size()));
+        request->set(mode_at, DLAN_LISTED_GROUPS);
+        request->set(count_at, static_cast<std::uint32_t>(iface.multicast.size()));
         for (std::size_t at = addresses_at; const wifi_address &address : iface.multicast) {
             request->write(address, at);
             at += address.size();
@@ -109,11 +109,10 @@ void wosl_req_multicast_list(dlan_interface &iface)
 
 int wosl_req_fw_info(dlan_interface &iface)
 {
-    constexpr std::size_t address_at = 8;
     dlan_request_rec request{WLAN_REQ_FW_INFO, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
     if (status == DLAN_DONE)
-        iface.mac_addr = request.read<wifi_address>(address_at);
+        iface.mac_addr = request.read<wifi_address>(dlan_fw_info::address_at);
     return status;
 }
 
@@ -174,7 +173,7 @@ int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes)
 
 namespace {
 
-constexpr std::size_t longest_command = 2048, command_at = 8;
+constexpr std::size_t longest_command = 2048;
 
 // The answer replaces the command, where the user's buffer has room for `room` bytes. Stores its
 // length. Returns 0 or -EFAULT.
@@ -182,14 +181,14 @@ int run_user_command(dlan_interface &iface, std::uint8_t *command, std::size_t l
                      std::size_t room, std::size_t &answered)
 {
     dlan_request_rec request{WLAN_REQ_HOST_COMMAND, DLAN_SET};
-    request.set(4, static_cast<std::uint32_t>(length));
-    std::copy_n(command, length, request.bytes(command_at, length).begin());
+    request.set(dlan_whole_length_at, static_cast<std::uint32_t>(length));
+    std::copy_n(command, length, request.bytes(dlan_whole_bytes_at, length).begin());
     if (wosl_request_ioctl(iface, request) != DLAN_DONE)
         return -EFAULT;
-    answered = request.get(4);
+    answered = request.get(dlan_whole_length_at);
     if (answered > room)
         return -EFAULT;
-    std::ranges::copy(request.bytes(command_at, answered), command);
+    std::ranges::copy(request.bytes(dlan_whole_bytes_at, answered), command);
     return 0;
 }
 
@@ -272,7 +271,7 @@ int wosl_req_version_text(dlan_interface &iface, wireless_request &request)
     if (index < 0)
         return -EINVAL;
     dlan_request_rec version{WLAN_REQ_VERSION_TEXT, DLAN_GET};
-    version.set(4, static_cast<std::uint32_t>(index));
+    version.set(dlan_first_value, static_cast<std::uint32_t>(index));
     if (wosl_request_ioctl(iface, version) != DLAN_DONE)
         return -EFAULT;
     std::span<std::uint8_t> text = version.bytes(text_at, longest_text);

@@ -125,14 +125,13 @@ int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &va
 
 int wosl_req_scan(dlan_interface &iface, const dlan_ssid *ssid)
 {
-    constexpr std::size_t ssid_at = 12;
     if (tx_semaphore_get(state.scan, scan_ticks) != TX_SUCCESS)
         return -1;
     state.is_scanning = true;
     bool has_name = ssid && ssid->length != 0;
     dlan_request_rec request{has_name ? WLAN_REQ_SCAN_FOR_SSID : WLAN_REQ_SCAN, DLAN_SET};
     if (has_name)
-        request.write(*ssid, ssid_at);
+        request.write(*ssid, scan_ssid_at);
     int status = wosl_request_ioctl(iface, request);
     if (status != DLAN_DONE)
         wosl_end_scan();

@@ -4,7 +4,6 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
-#include "common/network/interface/net_iface.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/card/requests.h"
@@ -26,7 +25,6 @@ TEST_F(W5j2, lists_the_networks_around)
 
 TEST_F(W5j2, has_an_address_of_its_own_for_the_printers_network)
 {
-    run_command("wifi scan");  // by then the module has started
     auto expected = std::to_array(wifi_intf_get_info(WIFI_INTF_STA).mac_addr);
     expected[0] ^= 2;  // the bit that marks an address as a local one
     EXPECT_EQ(std::to_array(wifi_intf_get_info(WIFI_INTF_UAP).mac_addr), expected);
@@ -154,7 +152,7 @@ TEST_F(W5j2, starts_a_module_again_that_hangs)
     module.core()->is_silent = true;
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
-    EXPECT_TRUE(wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 180s));
+    EXPECT_TRUE(wait_for_address(180s));
 }
 
 // Its neighbour has gone, and comes back with an ad hoc network of its own.
@@ -250,7 +248,7 @@ TEST_P(HastyUser, finds_the_printer_at_home)
     run_command("wifi sta ssid home");
     run_command("wifi sta security wpa2");
     run_command("wifi sta wpa_passphrase home-network");
-    EXPECT_TRUE(wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 120s));
+    EXPECT_TRUE(wait_for_address(120s));
     board.run_for(30s);
     EXPECT_TRUE(wlan_sta_is_connected());
 }

@@ -85,14 +85,14 @@ bool is_urgent(const dlan_command_order &order)
 
 // --- answers
 
-// What a user's own command is answered with: its length at 4, and the answer from 8 on.
+// The answer to a user's own command.
 void copy_raw_answer(byte_span answer, dlan_request_rec *request)
 {
     if (!request)
         return;
-    std::span<std::uint8_t> room = request->bytes(8, answer.size());
+    std::span<std::uint8_t> room = request->bytes(dlan_whole_bytes_at, answer.size());
     std::copy_n(answer.begin(), room.size(), room.begin());
-    request->set(dlan_first_value, static_cast<std::uint32_t>(room.size()));
+    request->set(dlan_whole_length_at, static_cast<std::uint32_t>(room.size()));
 }
 
 // A refused scan is over. In an ad hoc network, the module may refuse to sleep.

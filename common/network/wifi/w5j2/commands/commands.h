@@ -109,8 +109,10 @@ struct dlan_command_order {
 };
 constexpr std::uint16_t dlan_action_get = 0, dlan_action_set = 1;
 // The code of an order whose data is a command, header and all. The request gets the answer as it
-// comes: its length at 4, and then the bytes.
+// comes.
 constexpr std::uint16_t dlan_whole_command = 0;
+// Places in that request: the length of the command, or of its answer, and the bytes.
+constexpr std::size_t dlan_whole_length_at = 4, dlan_whole_bytes_at = 8;
 
 // Queues a command; the request, if there is one, completes with its answer, and that of a scan
 // with the last one. Returns DLAN_PENDING, or DLAN_FAILED with the request's result set.

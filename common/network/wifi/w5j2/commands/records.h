@@ -78,7 +78,16 @@ static_assert(sizeof(user_scan_config) == 750);
 // A passive scan only listens.
 enum wlan_scan_type : std::uint8_t { WLAN_SCAN_ACTIVE = 1, WLAN_SCAN_PASSIVE = 2 };
 
-// --- WLAN_REQ_MULTICAST_LIST: a dlan_multicast_mode (4) | number of groups (4) | their addresses
+// Places in requests for scans: the dlan_ssid of WLAN_REQ_SCAN_FOR_SSID, and the user_scan_config
+// of WLAN_REQ_SCAN_BY_PLAN.
+constexpr std::size_t scan_ssid_at = 12, scan_plan_at = 8;
+
+// --- places in WLAN_REQ_MULTICAST_LIST: a dlan_multicast_mode, the number of groups, and their
+// addresses
+
+namespace dlan_multicast_list {
+constexpr std::size_t mode_at = 4, count_at = 8, addresses_at = 12;
+}  // namespace dlan_multicast_list
 
 enum dlan_multicast_mode : std::uint32_t {
     DLAN_ALL_FRAMES = 1,  // promiscuous
@@ -290,6 +299,13 @@ struct dlan_signal {
 };
 static_assert(sizeof(dlan_signal) == 24);
 
+// --- places in WLAN_REQ_FW_INFO: dlan_adapter_rec::fw_release, the interface's address, and of the
+// station also ht_mcs_chip (1)
+
+namespace dlan_fw_info {
+constexpr std::size_t release_at = 4, address_at = 8, mcs_at = 14;
+}  // namespace dlan_fw_info
+
 // --- the second channel of an ad hoc network, as WLAN_REQ_BANDS and the module number it
 
 enum dlan_second_channel : std::uint8_t {
@@ -304,6 +320,14 @@ enum dlan_second_channel : std::uint8_t {
 namespace dlan_host_sleep {
 constexpr std::size_t apply_at = 4, conditions_at = 8, gpio_at = 12, gap_at = 16;
 }  // namespace dlan_host_sleep
+
+// --- places in WLAN_REQ_UAP_PS_MODE, which says how the module sleeps as an access point: which of
+// the others are there (2), the mode (2), and two groups of values (12 each)
+
+namespace dlan_access_point_sleep {
+constexpr std::size_t flags_at = 4, mode_at = 6, ctwindow_at = 8, inactivity_at = 20;
+constexpr std::size_t group_size = 12;
+}  // namespace dlan_access_point_sleep
 
 // --- places in WLAN_REQ_IDLE_TIMERS (2 bytes each): the period of the printer's signs of life, in
 // units of 100 ms, and 1 to end them; a period and a value that only the module reads, and 1 to end

@@ -11,6 +11,7 @@
 #include "common/network/threads/net_thread.h"
 #include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/w5j2/commands/command_codes.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/system/router/router.h"
 #include "kits/kernel/guards.h"
@@ -117,7 +118,7 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
         if (tx_queue_receive(events.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
             continue;
         mem_owner<std::uint8_t> event{static_cast<std::uint8_t *>(message.param3)};
-        const char *iface = message.param1 == from_station ? "dlan0" : "uap0";
+        const char *iface = message.param1 == from_station ? station_interface : uap_interface;
         mutex_guard guard{events.lock};
         // Goes through a copy, since a handler may change the list.
         for (dlanevent_handler handler : std::vector{events.handlers})
@@ -150,7 +151,8 @@ void dlanevent_post(const char *iface, const void *data, std::uint32_t length)
     }
     std::memcpy(copy, data, length);
     MESSAGE message{.msgType = event_message,
-                    .param1 = std::strcmp(iface, "dlan0") == 0 ? from_station : from_access_point,
+                    .param1 = std::strcmp(iface, station_interface) == 0 ? from_station
+                                                                         : from_access_point,
                     .param2 = length,
                     .param3 = copy};
     if (router_send_msg(WIFIEVENTID, &message) != 0)

@@ -38,7 +38,7 @@ void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs);
 int wlan_11n_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request);
 
-// Of the values of WLAN_TLV_HT_OPERATION, and for each channel of WLAN_TLV_CHANNEL_BAND.
+// Bytes of the value of WLAN_TLV_HT_OPERATION, and of each channel in WLAN_TLV_CHANNEL_BAND.
 constexpr std::size_t wlan_ht_operation_size = 22, wlan_channel_band_size = 7;
 
 // Whether the station uses 802.11n with this network.

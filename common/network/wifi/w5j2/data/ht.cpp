@@ -97,8 +97,8 @@ bool build_amsdu_ctl(dlan_priv_rec &, const dlan_command_order &order, byte_writ
 bool wlan_resp_ht_settings(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     if (body.le16() == dlan_action_get && request)
-        for (std::size_t at : {4, 6, 8})
-            request->set(at, body.le16(), 2);
+        for (std::size_t i = 0; i < 3; ++i)
+            request->set(dlan_first_value + 2 * i, body.le16(), 2);
     return true;
 }
 
@@ -115,8 +115,8 @@ bool wlan_resp_amsdu_ctl(dlan_priv_rec &, byte_reader body, dlan_request_rec *re
 {
     body.skip(2);
     if (request)
-        for (std::size_t at : {4, 6})
-            request->set(at, body.le16(), 2);
+        for (std::size_t i = 0; i < 2; ++i)
+            request->set(dlan_first_value + 2 * i, body.le16(), 2);
     return true;
 }
 
@@ -223,7 +223,7 @@ void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::ui
     out.fill(wlan_channel_band_size - 2);
 }
 
-// --- requests
+// --- requests. Above each function stands what its request carries, with sizes in bytes.
 
 namespace {
 
@@ -235,10 +235,12 @@ constexpr bool is_rank(std::uint32_t value)
 // capabilities (4) | a dlan_ht_bands (4) | to read: whether the module's are wanted (4)
 int ht_capabilities_request(dlan_priv_rec &, dlan_request_rec &request)
 {
-    std::uint32_t word = request.get(4), band = request.get(8);
+    constexpr std::size_t word_at = 4, band_at = 8, wants_chip_at = 12;
+    std::uint32_t word = request.get(word_at), band = request.get(band_at);
     if (request.op == DLAN_GET) {
-        bool wants_chip = request.get(12);
-        request.set(4, wants_chip ? dlan_adapter.ht_cap_chip : user_word(band == DLAN_HT_5GHZ));
+        bool wants_chip = request.get(wants_chip_at);
+        request.set(word_at,
+                    wants_chip ? dlan_adapter.ht_cap_chip : user_word(band == DLAN_HT_5GHZ));
         return DLAN_DONE;
     }
     if (word & ~DLAN_HT_40_MHZ_INTOLERANT & ~dlan_adapter.ht_cap_chip)
@@ -257,9 +259,9 @@ int ba_decline_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (request.op == DLAN_SET && priv.link_up)
         return request.fail(DLAN_UNSUPPORTED);
     for (std::size_t tid = 0; tid < wlan_tids; ++tid) {
-        std::uint32_t value = request.get(4 + tid, 1);
+        std::uint32_t value = request.get(dlan_first_value + tid, 1);
         if (request.op == DLAN_GET)
-            request.set(4 + tid, data.ba_decline[tid], 1);
+            request.set(dlan_first_value + tid, data.ba_decline[tid], 1);
         else if (value > 1)
             return request.fail(DLAN_BAD_ARGUMENT);
         else
@@ -271,14 +273,16 @@ int ba_decline_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // Ranks for sessions, and then for A-MSDUs, for each priority (1 each): see wlan_tid_ranks.
 int aggregation_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
+    constexpr std::size_t ampdu_at = dlan_first_value, amsdu_at = ampdu_at + wlan_tids;
     if (request.op == DLAN_SET && priv.link_up)
         return request.fail(DLAN_UNSUPPORTED);
     for (std::size_t tid = 0; tid < wlan_tids; ++tid) {
         wlan_tid_ranks &ranks = wlan_data_of(priv).ranks[tid];
-        std::uint32_t ampdu = request.get(4 + tid, 1), amsdu = request.get(12 + tid, 1);
+        std::uint32_t ampdu = request.get(ampdu_at + tid, 1),
+                      amsdu = request.get(amsdu_at + tid, 1);
         if (request.op == DLAN_GET) {
-            request.set(4 + tid, ranks.user, 1);
-            request.set(12 + tid, ranks.amsdu, 1);
+            request.set(ampdu_at + tid, ranks.user, 1);
+            request.set(amsdu_at + tid, ranks.amsdu, 1);
         } else if (!is_rank(ampdu) || !is_rank(amsdu)) {
             return request.fail(DLAN_BAD_ARGUMENT);
         } else {
@@ -292,17 +296,18 @@ int aggregation_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // time limit (4) | window for own frames (4) | window for others' (4)
 int ba_parameters_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
+    constexpr std::size_t timeout_at = 4, tx_window_at = 8, rx_window_at = 12;
     wlan_data_state &data = wlan_data_of(priv);
     if (request.op == DLAN_GET) {
-        request.set(4, data.ba_timeout);
-        request.set(8, data.ba_tx_window);
-        request.set(12, data.ba_rx_window);
+        request.set(timeout_at, data.ba_timeout);
+        request.set(tx_window_at, data.ba_tx_window);
+        request.set(rx_window_at, data.ba_rx_window);
         return DLAN_DONE;
     }
-    bool is_new = data.ba_timeout != request.get(4);
-    data.ba_timeout = request.get(4);
-    data.ba_tx_window = request.get(8);
-    data.ba_rx_window = request.get(12);
+    bool is_new = data.ba_timeout != request.get(timeout_at);
+    data.ba_timeout = request.get(timeout_at);
+    data.ba_tx_window = request.get(tx_window_at);
+    data.ba_rx_window = request.get(rx_window_at);
     if (is_new)
         wlan_ba_tx_resend_all(priv);
     return DLAN_DONE;

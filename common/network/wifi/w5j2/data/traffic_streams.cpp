@@ -119,8 +119,9 @@ bool wlan_cmd_priority_stats(dlan_priv_rec &, const dlan_command_order &order, b
 bool wlan_ret_priority_stats(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
 {
     copy_answer<32>(priv, body, request);
+    constexpr std::size_t priority_at = dlan_first_value + 1;
     if (request)
-        request->set(5, request->get(5, 1) >> 1, 1);
+        request->set(priority_at, request->get(priority_at, 1) >> 1, 1);
     return true;
 }
 
@@ -145,9 +146,9 @@ constexpr dlan_command_row rows[] = {
     {WLAN_CMD_WMM_STATUS, build_status, answer_status},
 };
 
-// --- requests
+// --- requests. Above each function stands what its request carries, with sizes in bytes.
 
-// wlan_data_state::qos_on (4).
+// The request's value: qos_on (4 bytes).
 int qos_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     wlan_data_state &data = wlan_data_of(priv);
@@ -158,7 +159,7 @@ int qos_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// wlan_data_state::qos_info_byte (1).
+// The request's value: qos_info_byte (1 byte).
 int qos_info_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     wlan_data_state &data = wlan_data_of(priv);
@@ -172,7 +173,7 @@ int qos_info_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // For each category: needs admission (1), the same again (1), is admitted (1), is closed (1).
 int categories_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    std::size_t at = 4;
+    std::size_t at = dlan_first_value;
     for (const auto &state : wlan_data_of(priv).wmm.ac_state)
         for (bool value :
              {state.needs_admission, state.needs_admission, state.is_admitted, state.is_blocked})

@@ -118,10 +118,11 @@ TEST_F(W5j2Traffic, asks_another_network_for_sessions_that_the_last_one_declined
 TEST_F(W5j2Traffic, knows_the_rates_of_both_directions)
 {
     constexpr std::uint32_t mcs_7 = wlan_first_mcs_rate + 7;
+    constexpr std::size_t tx_at = 4, rx_at = 8;
     dlan_request_rec rates{WLAN_REQ_DATA_RATE, DLAN_GET};
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), rates), DLAN_DONE);
-    EXPECT_EQ(rates.get(4), mcs_7);  // sending
-    EXPECT_EQ(rates.get(8), mcs_7);  // receiving
+    EXPECT_EQ(rates.get(tx_at), mcs_7);
+    EXPECT_EQ(rates.get(rx_at), mcs_7);
 }
 
 // The module sleeps each time when the driver has told it which frame is the last.

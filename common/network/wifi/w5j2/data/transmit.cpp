@@ -97,7 +97,6 @@ bool is_of_handshake(const dlan_buffer_rec &frame)
 //     receiver (6) | sender (6) | length of what follows (2) | SNAP header (6) | Ethernet type (2)
 //         | data
 
-constexpr std::uint8_t snap_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
 constexpr std::size_t length_size = 2;
 
 constexpr std::size_t padding_after(std::size_t size)
@@ -110,7 +109,7 @@ std::size_t count_fitting(const std::deque<dlan_buffer> &frames, std::size_t lim
 {
     std::size_t count = 0, size = 0;
     for (const dlan_buffer &frame : frames) {
-        size += padding_after(size) + frame->length + length_size + sizeof snap_header;
+        size += padding_after(size) + frame->length + length_size + wifi_snap_header.size();
         if (descriptor_size + size > limit || frame->flags & DLAN_REQUEUED)
             break;
         ++count;
@@ -123,8 +122,8 @@ void wlan_amsdu_add_subframe(byte_writer &out, byte_span ethernet)
     constexpr std::size_t addresses = 12;
     out.fill(padding_after(out.size()));
     out.bytes(ethernet.first(addresses));
-    out.be16(static_cast<std::uint16_t>(ethernet.size() - addresses + sizeof snap_header));
-    out.bytes(snap_header);
+    out.be16(static_cast<std::uint16_t>(ethernet.size() - addresses + wifi_snap_header.size()));
+    out.bytes(wifi_snap_header);
     out.bytes(ethernet.subspan(addresses));
 }
 

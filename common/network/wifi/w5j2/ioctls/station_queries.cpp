@@ -55,11 +55,10 @@ int wosl_set_radio(dlan_interface &iface, std::uint8_t on)
 
 int wosl_user_scan(dlan_interface &iface, byte_span plan)
 {
-    constexpr std::size_t plan_at = 8;  // in the payload: see wlan_scan_request()
     if (wosl_wait_for_scan() != 0)
         return -1;
     dlan_request_rec scan{WLAN_REQ_SCAN_BY_PLAN, DLAN_SET};
-    auto room = scan.bytes(plan_at, sizeof(user_scan_config));
+    auto room = scan.bytes(scan_plan_at, sizeof(user_scan_config));
     std::ranges::copy(plan.first(std::min(plan.size(), room.size())), room.begin());
     int status = wosl_request_ioctl(iface, scan);
     if (status == 0)

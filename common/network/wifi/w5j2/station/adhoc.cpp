@@ -70,14 +70,14 @@ std::uint8_t choose_channel(const dlan_priv_rec &priv)
 void append_ht(byte_writer &out, std::uint8_t channel)
 {
     constexpr std::uint8_t any_width = 0x04;
-    constexpr std::uint16_t others_may_not_know_it = 0x04;
+    constexpr std::uint16_t has_non_greenfield_stations = 0x04;
     std::uint8_t secondary = dlan_adapter.ibss_sec_chan;
     wlan_ht_capabilities_tlv(out, {}, dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ);
     out.le16(WLAN_TLV_HT_OPERATION);
     out.le16(wlan_ht_operation_size);
     out.u8(channel);
     out.u8(secondary ? secondary | any_width : 0);
-    out.le16(others_may_not_know_it);
+    out.le16(has_non_greenfield_stations);
     out.le16(0);
     out.u8(0xFF);  // all members know MCS 0 to 7
     out.fill(15);
@@ -86,9 +86,16 @@ void append_ht(byte_writer &out, std::uint8_t channel)
 // WPA without an access point: one cipher and no key management.
 void use_wpa_none(dlan_priv_rec &priv)
 {
-    constexpr std::uint8_t element[] = {0xDD, 0x16, 0x00, 0x50, 0xF2, 0x01, 0x01, 0x00,
-                                        0x00, 0x50, 0xF2, 0x04, 0x01, 0x00, 0x00, 0x50,
-                                        0xF2, 0x00, 0x01, 0x00, 0x00, 0x50, 0xF2, 0x00};
+    constexpr std::uint8_t element[] = {
+        0xDD, 0x16,              // id, size
+        0x00, 0x50, 0xF2, 0x01,  // WPA
+        0x01, 0x00,              // version
+        0x00, 0x50, 0xF2, 0x04,  // the group's cipher: CCMP
+        0x01, 0x00,              // number of pairwise ciphers
+        0x00, 0x50, 0xF2, 0x00,  // the same cipher as the group's
+        0x01, 0x00,              // number of key managements
+        0x00, 0x50, 0xF2, 0x00,  // none
+    };
     priv.sec_wpa_elem.assign(std::begin(element), std::end(element));
 }
 

@@ -38,7 +38,8 @@ wlan_country wlan_domain_region_to_country(std::uint8_t region);
 // for an element without a country or without a triplet.
 std::optional<wlan_learned_channels> wlan_domain_parse_country(byte_span element,
                                                                std::uint8_t band);
-// Runs of neighbouring channels with the same power become one triplet.
+// Channels whose numbers differ by 1 and that have the same power become one triplet. So on 5 GHz
+// each channel has its own.
 std::vector<wlan_country_triplet> wlan_domain_compress(const wlan_learned_channels &channels);
 
 // Notes that a network was found on this channel. Ignores a channel that no region allows.

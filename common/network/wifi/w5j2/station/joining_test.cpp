@@ -117,10 +117,11 @@ dlan_request_rec element_request(const std::vector<element_entry> &entries)
         machine::append_le16(list, entry.elements.size());
         machine::append(list, entry.elements);
     }
+    constexpr std::size_t type_at = 4, length_at = 6, entries_at = 8;
     dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
-    request.set(4, DLAN_CUSTOM_IE_TYPE, 2);
-    request.set(6, static_cast<std::uint32_t>(list.size()), 2);
-    std::ranges::copy(list, request.bytes(8, list.size()).begin());
+    request.set(type_at, DLAN_CUSTOM_IE_TYPE, 2);
+    request.set(length_at, static_cast<std::uint32_t>(list.size()), 2);
+    std::ranges::copy(list, request.bytes(entries_at, list.size()).begin());
     return request;
 }
 

@@ -55,19 +55,21 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     enum : std::uint32_t { automatic = 1, fixed = 2, range = 4 };  // by the number of values
     constexpr std::uint32_t all_rates = 255;
-    std::uint32_t count = request.get(4), rate = request.get(8) & 0x7F;
-    if (count == automatic && request.get(8) == all_rates)
+    constexpr std::size_t count_at = 4, rate_at = 8, dbm_at = 12, greatest_dbm_at = 16,
+                          step_at = 20;
+    std::uint32_t count = request.get(count_at), rate = request.get(rate_at) & 0x7F;
+    if (count == automatic && request.get(rate_at) == all_rates)
         return send_power(priv, {}, request);
     if (count != fixed && count != range)
         return request.fail(DLAN_BAD_ARGUMENT);
-    bool is_40_mhz = request.get(8) & 0x80;
+    bool is_40_mhz = request.get(rate_at) & 0x80;
     wlan_rate_class rates = rate < wlan_first_ofdm_rate  ? WLAN_DSSS_RATES
                             : rate < wlan_first_mcs_rate ? WLAN_OFDM_RATES
                                                          : WLAN_HT_RATES;
     if (is_40_mhz && rates != WLAN_HT_RATES)
         return request.fail(DLAN_COMMAND_FAILED);
     auto first = static_cast<std::uint8_t>(rate - wlan_first_rate_of(rates));
-    auto power = static_cast<std::int8_t>(request.get(12));
+    auto power = static_cast<std::int8_t>(request.get(dbm_at));
     wlan_power_group group{.kind = rates,
                            .first = first,
                            .last = first,
@@ -75,8 +77,8 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
                            .highest = power,
                            .is_40_mhz = is_40_mhz};
     if (count == range) {
-        group.highest = static_cast<std::int8_t>(request.get(16));
-        group.step = static_cast<std::uint8_t>(request.get(20));
+        group.highest = static_cast<std::int8_t>(request.get(greatest_dbm_at));
+        group.step = static_cast<std::uint8_t>(request.get(step_at));
     }
     return send_power(priv, {&group, 1}, request);
 }
@@ -130,14 +132,15 @@ int region_request(dlan_priv_rec &, dlan_request_rec &request)
 // wlan_5ghz_part.
 int band_regions_request(dlan_priv_rec &, dlan_request_rec &request)
 {
+    constexpr std::size_t bg_at = 4, a_at = 8;
     std::uint8_t &bg = dlan_adapter.region_id_bg, &a = dlan_adapter.region_id_a;
     if (request.op == DLAN_GET) {
-        request.set(4, bg);
-        request.set(8, a);
+        request.set(bg_at, bg);
+        request.set(a_at, a);
         return DLAN_DONE;
     }
-    std::uint32_t new_bg = request.get(4) ? request.get(4) : bg;
-    std::uint32_t new_a = request.get(8) ? request.get(8) : a;
+    std::uint32_t new_bg = request.get(bg_at) ? request.get(bg_at) : bg;
+    std::uint32_t new_a = request.get(a_at) ? request.get(a_at) : a;
     if (!wlan_region_is_known(new_bg) ||
         (!wlan_region_is_known(new_a) && new_a > WLAN_5GHZ_WITHOUT_RADAR))
         return request.fail(DLAN_BAD_ARGUMENT);
@@ -190,9 +193,10 @@ int send_one_filter(dlan_priv_rec &priv, std::uint32_t conditions, byte_span fil
 int wake_filter_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     enum : std::uint32_t { off = 0, multicast = 1, empty = 2, own = 0xFFFF };
+    constexpr std::size_t which_at = 4, length_at = 8, body_at = 12;
     if (request.op == DLAN_GET)
         return DLAN_DONE;
-    switch (request.get(4)) {
+    switch (request.get(which_at)) {
     case off:
         return send_one_filter(priv, 0, {}, request);
     case multicast:
@@ -201,7 +205,7 @@ int wake_filter_request(dlan_priv_rec &priv, dlan_request_rec &request)
     case empty:
         return send_wake_filter(priv, {}, request);
     case own:
-        return send_wake_filter(priv, request.bytes(12, request.get(8)), request);
+        return send_wake_filter(priv, request.bytes(body_at, request.get(length_at)), request);
     default:
         return request.fail(DLAN_BAD_ARGUMENT);
     }
@@ -235,15 +239,17 @@ std::vector<std::uint8_t> wlan_auto_arp_tlv(byte_span ipv4)
 // bits (4) | type and number of addresses (4 each), not read | addresses (16): IPv4 in the first 4
 int address_offload_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    std::uint32_t bits = request.get(4), old_bits = station_state.offload_ip_ops;
-    std::span<std::uint8_t> addresses = request.bytes(16, station_state.offload_ip_cfg.size());
+    constexpr std::size_t bits_at = 4, addresses_at = 16;
+    std::uint32_t bits = request.get(bits_at), old_bits = station_state.offload_ip_ops;
+    std::span<std::uint8_t> addresses =
+        request.bytes(addresses_at, station_state.offload_ip_cfg.size());
     if (request.op == DLAN_GET) {
-        request.set(4, old_bits);
+        request.set(bits_at, old_bits);
         std::ranges::copy(station_state.offload_ip_cfg, addresses.begin());
         return DLAN_DONE;
     }
     byte_span ipv4 = addresses.first(4);
-    if (bits != 0 && request.get(16) == 0)
+    if (bits != 0 && request.get(addresses_at) == 0)
         return request.fail(DLAN_BAD_ARGUMENT);
     if (bits & ANSWER_ARP)
         dlan_adapter.hs_extra_tlv = wlan_auto_arp_tlv(ipv4);
@@ -272,7 +278,10 @@ int address_offload_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int host_command_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     return wlan_issue_command(
-        priv, {.code = dlan_whole_command, .data = request.bytes(8, request.get(4))}, &request);
+        priv,
+        {.code = dlan_whole_command,
+         .data = request.bytes(dlan_whole_bytes_at, request.get(dlan_whole_length_at))},
+        &request);
 }
 
 // The rx_filter_bits of dlan_priv_rec (4).

@@ -114,11 +114,14 @@ int find_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 // --- channels
 
-// number (4) | frequency in MHz (4), if the number is 0. Both come back.
+// Places in WLAN_REQ_CHANNEL. To set a channel, the frequency (in MHz) is read if the number is 0.
+// Both come back.
+constexpr std::size_t number_at = 4, frequency_at = 8;
+
 int set_ad_hoc_channel(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint8_t b_and_g = WLAN_BAND_B | WLAN_BAND_G;
-    std::uint32_t number = request.get(4), frequency = request.get(8);
+    std::uint32_t number = request.get(number_at), frequency = request.get(frequency_at);
     std::uint8_t &bands = dlan_adapter.adhoc_band_set;
     if (number == 0 && frequency == 0)
         return request.fail(DLAN_BAD_ARGUMENT);
@@ -140,12 +143,12 @@ int set_ad_hoc_channel(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_BAD_ARGUMENT);
     priv.ibss_channel = channel->channel;
     priv.ibss_chan_stale = false;
-    request.set(4, channel->channel);
-    request.set(8, channel->frequency);
+    request.set(number_at, channel->channel);
+    request.set(frequency_at, channel->frequency);
     return DLAN_DONE;
 }
 
-// The same values. A get is for the network that the station is in.
+// A get is for the network that the station is in.
 int channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
@@ -154,8 +157,8 @@ int channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
         wlan_region_lookup_channel(priv.conn_band, priv.joined_bss.channel);
     if (!channel)
         return request.fail(DLAN_BAD_ARGUMENT);
-    request.set(4, channel->channel);
-    request.set(8, channel->frequency);
+    request.set(number_at, channel->channel);
+    request.set(frequency_at, channel->frequency);
     return DLAN_DONE;
 }
 
@@ -163,14 +166,15 @@ int channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t most_channels = 128;
+    constexpr std::size_t count_at = 4, list_at = 8;
     if (request.op == DLAN_SET)
         return request.fail(DLAN_UNSUPPORTED);
     std::uint32_t count = 0;
     auto add = [&](unsigned channel, unsigned frequency) {
         if (count == most_channels)
             return;
-        request.set(8 + 8 * count, channel);
-        request.set(12 + 8 * count, frequency);
+        request.set(list_at + 8 * count, channel);
+        request.set(list_at + 8 * count + 4, frequency);
         ++count;
     };
     std::optional<wlan_learned_channels> announced;
@@ -186,7 +190,7 @@ int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
             for (const wlan_channel &channel : table.channels)
                 add(channel.channel, channel.frequency);
     }
-    request.set(4, count);
+    request.set(count_at, count);
     return DLAN_DONE;
 }
 
@@ -220,13 +224,14 @@ int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
-// See dlan_multicast_mode.
+// See dlan_multicast_list.
 int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
+    using namespace dlan_multicast_list;
     constexpr std::uint16_t promiscuous = 0x0080, all_multicast = 0x0100;  // in rx_filter_bits
     if (request.op == DLAN_GET)
         return request.fail(DLAN_UNSUPPORTED);
-    std::uint32_t mode = request.get(4), count = request.get(8);
+    std::uint32_t mode = request.get(mode_at), count = request.get(count_at);
     std::uint16_t old_bits = priv.rx_filter_bits;
     priv.rx_filter_bits &= static_cast<std::uint16_t>(~(promiscuous | all_multicast));
     if (mode == DLAN_ALL_FRAMES)
@@ -241,7 +246,7 @@ int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
         status = wlan_issue_command(priv,
                                     {.code = WLAN_CMD_MULTICAST_LIST,
                                      .action = dlan_action_set,
-                                     .data = request.bytes(4, request.payload.size())},
+                                     .data = request.bytes(mode_at, request.payload.size())},
                                     has_new_bits ? nullptr : &request);
     if (has_new_bits)
         status = wlan_issue_command(priv,
@@ -294,12 +299,13 @@ int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// dlan_adapter_rec::fw_release (4) | the interface's address (6) | ht_mcs_chip (1)
+// See dlan_fw_info.
 int firmware_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    request.set(4, dlan_adapter.fw_release);
-    request.write(priv.mac_addr, 8);
-    request.set(14, dlan_adapter.ht_mcs_chip, 1);
+    using namespace dlan_fw_info;
+    request.set(release_at, dlan_adapter.fw_release);
+    request.write(priv.mac_addr, address_at);
+    request.set(mcs_at, dlan_adapter.ht_mcs_chip, 1);
     return DLAN_DONE;
 }
 

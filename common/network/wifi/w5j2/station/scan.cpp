@@ -387,16 +387,16 @@ int wlan_scan_for_ssid(dlan_priv_rec &priv, dlan_request_rec *request, const std
     return wlan_start_scan(priv, request, &user);
 }
 
-// WLAN_REQ_SCAN_FOR_SSID has the name's length at 12 and the name at 16; WLAN_REQ_SCAN_BY_PLAN a
-// user_scan_config at 8. Any get but that of WLAN_REQ_SCAN_SETTINGS reads how many networks are
-// known at 4, and wlan_last_scan_seconds() at 12.
+// Any get but that of WLAN_REQ_SCAN_SETTINGS reads how many networks are known, and
+// wlan_last_scan_seconds().
 int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() == WLAN_REQ_SCAN_SETTINGS && request.op == DLAN_GET)
         return settings_request(request);
     if (request.op == DLAN_GET) {
-        request.set(4, static_cast<std::uint32_t>(station_state.networks.entries().size()));
-        request.set(12, station_state.last_scan_seconds);
+        constexpr std::size_t count_at = 4, seconds_at = 12;
+        request.set(count_at, static_cast<std::uint32_t>(station_state.networks.entries().size()));
+        request.set(seconds_at, station_state.last_scan_seconds);
         return DLAN_DONE;
     }
     // A running scan can only be cancelled. Its report serves those too who want another one.
@@ -411,11 +411,11 @@ int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
     case WLAN_REQ_SCAN:
         return wlan_start_scan(priv, &request);
     case WLAN_REQ_SCAN_FOR_SSID: {
-        std::size_t length = std::min<std::size_t>(request.get(12), wifi_max_ssid);
-        return wlan_scan_for_ssid(priv, &request, std::string{as_text(request.bytes(16, length))});
+        auto ssid = request.read<dlan_ssid>(scan_ssid_at);
+        return wlan_scan_for_ssid(priv, &request, std::string{as_text(ssid.name())});
     }
     case WLAN_REQ_SCAN_BY_PLAN: {
-        auto user = request.read<user_scan_config>(8);
+        auto user = request.read<user_scan_config>(scan_plan_at);
         return wlan_start_scan(priv, &request, &user);
     }
     case WLAN_REQ_SCAN_SETTINGS:

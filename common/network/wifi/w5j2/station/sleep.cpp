@@ -18,20 +18,19 @@ constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_in
 
 // --- between beacons
 
-// How the module sleeps as an access point stands in the record of WLAN_REQ_UAP_PS_MODE:
-//
-//     flags (2) | mode (2) | values of tlv_ctwindow (12) | values of tlv_inactivity (12)
-//
-// The flags say what is there. Mode 0 is no sleep, 1 is SLEEP_AS_ACCESS_POINT_1, and 2 is
-// SLEEP_AS_ACCESS_POINT_2. Only the module knows what the values mean.
+// How the module sleeps as an access point: see dlan_access_point_sleep. Mode 0 is no sleep, 1 is
+// SLEEP_AS_ACCESS_POINT_1, and 2 is SLEEP_AS_ACCESS_POINT_2. The groups are the values of
+// tlv_ctwindow and tlv_inactivity. Only the module knows what they mean. Bits of the flags:
 constexpr std::uint16_t has_mode = 1, has_ctwindow = 2, has_inactivity = 4;
 
+// `record` is the request's payload from flags_at on.
 void append_access_point_sleep(byte_writer &body, byte_span record)
 {
+    using dlan_access_point_sleep::group_size;
     byte_reader in{record};
     std::uint16_t flags = in.le16();
     in.skip(2);  // the mode
-    byte_span window = in.bytes(12), inactivity = in.bytes(12);
+    byte_span window = in.bytes(group_size), inactivity = in.bytes(group_size);
     if (flags & has_ctwindow)
         wlan_append_tlv(body, tlv_ctwindow, window);
     if (flags & has_inactivity)
@@ -59,21 +58,23 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
 // Fills in the record of WLAN_REQ_UAP_PS_MODE.
 void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_request_rec &request)
 {
+    using namespace dlan_access_point_sleep;
     std::uint32_t flags = has_mode;
     wlan_visit_tlvs(tlvs.rest(), [&](std::uint16_t type, byte_span value) {
         bool is_window = type == tlv_ctwindow;
-        if (value.size() != 12 || (!is_window && type != tlv_inactivity))
+        if (value.size() != group_size || (!is_window && type != tlv_inactivity))
             return;
         flags |= is_window ? has_ctwindow : has_inactivity;
-        std::ranges::copy(value, request.bytes(is_window ? 8 : 20, value.size()).begin());
+        std::size_t at = is_window ? ctwindow_at : inactivity_at;
+        std::ranges::copy(value, request.bytes(at, group_size).begin());
     });
-    request.set(4, flags, 2);
+    request.set(flags_at, flags, 2);
     std::uint32_t mode = 0;
     if (kinds & SLEEP_AS_ACCESS_POINT_2)
         mode = 2;
     else if (kinds & SLEEP_AS_ACCESS_POINT_1)
         mode = 1;
-    request.set(6, mode, 2);
+    request.set(mode_at, mode, 2);
 }
 
 bool wlan_ret_ps_mode(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
@@ -210,7 +211,7 @@ int beacon_sleep_parameters(dlan_priv_rec &, dlan_request_rec &request)
     constexpr std::uint32_t minus_one = 0xFFFFFFFF;
     for (std::size_t i = 0; i < station_state.ps_params.size(); ++i) {
         std::uint16_t &kept = station_state.ps_params[i];
-        std::size_t at = 4 + 4 * i;
+        std::size_t at = dlan_first_value + 4 * i;
         std::uint32_t value = request.get(at);
         std::uint32_t keeps_and_reads = i == sixth ? minus_one : 0;
         if (request.op == DLAN_GET || value == keeps_and_reads)

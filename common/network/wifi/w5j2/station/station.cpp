@@ -51,7 +51,7 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// After the request's id (4): a set of antennas (4), or 0xFFFF for any of several.
+// A set of antennas (4), or 0xFFFF for any of several.
 int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t any = 0xFFFF;
@@ -155,15 +155,18 @@ void wlan_station_reset()
 int wlan_region_apply()
 {
     std::uint8_t bands = dlan_adapter.sta_band_set | dlan_adapter.adhoc_band_set;
-    std::uint8_t codes[] = {dlan_adapter.region_id_bg, dlan_adapter.region_id_a};
+    const struct {
+        std::uint8_t region, bands;
+    } parts[] = {{dlan_adapter.region_id_bg, WLAN_BANDS_2GHZ},
+                 {dlan_adapter.region_id_a, WLAN_BANDS_5GHZ}};
     wlan_channel_tables tables;
     std::size_t used = 0;
-    for (std::size_t i = 0; i < std::size(codes); ++i) {
-        std::uint8_t band = bands & (i == 0 ? WLAN_BANDS_2GHZ : WLAN_BANDS_5GHZ);
+    for (const auto &part : parts) {
+        std::uint8_t used_bands = bands & part.bands;
         wlan_channel_tables found;
-        if (band == 0)
+        if (used_bands == 0)
             continue;
-        if (wlan_region_setup_tables(found, codes[i], band) != 0)
+        if (wlan_region_setup_tables(found, part.region, used_bands) != 0)
             return -1;
         tables[used++] = std::move(found[0]);
     }

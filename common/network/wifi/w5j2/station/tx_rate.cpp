@@ -112,14 +112,17 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
         request->set(rate_value_at, rate);
         return true;
     }
-    // Numbers of the rates sent and received with (4 each), and for both whether they have 40 MHz
-    // (4) and the short guard interval (4).
-    request->set(4, rate_number(index, flags));
-    request->set(8, rate_number(priv.rx_rate, priv.rx_rate_flags));
-    request->set(12, (flags & WLAN_RATE_40_MHZ) != 0);
-    request->set(16, (flags & WLAN_RATE_SHORT_GUARD) != 0);
-    request->set(20, (priv.rx_rate_flags & WLAN_RATE_40_MHZ) != 0);
-    request->set(24, (priv.rx_rate_flags & WLAN_RATE_SHORT_GUARD) != 0);
+    struct {
+        std::uint32_t tx_number, rx_number, tx_40_mhz, tx_short_guard, rx_40_mhz, rx_short_guard;
+    } rates{
+        .tx_number = rate_number(index, flags),
+        .rx_number = rate_number(priv.rx_rate, priv.rx_rate_flags),
+        .tx_40_mhz = (flags & WLAN_RATE_40_MHZ) != 0,
+        .tx_short_guard = (flags & WLAN_RATE_SHORT_GUARD) != 0,
+        .rx_40_mhz = (priv.rx_rate_flags & WLAN_RATE_40_MHZ) != 0,
+        .rx_short_guard = (priv.rx_rate_flags & WLAN_RATE_SHORT_GUARD) != 0,
+    };
+    request->write(rates);
     return true;
 }
 
@@ -209,16 +212,17 @@ int supported_rates_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
         return request.fail(DLAN_UNSUPPORTED);
-    auto bands = static_cast<std::uint8_t>(request.get(4, 1));
-    std::uint32_t mode = request.get(5, 1);
+    constexpr std::size_t bands_at = 4, mode_at = 5, most_rates = 32;
+    auto bands = static_cast<std::uint8_t>(request.get(bands_at, 1));
+    std::uint32_t mode = request.get(mode_at, 1);
     if (bands == 0 || mode == 0) {
         mode = priv.net_mode;
         bands =
             mode == WLAN_INFRASTRUCTURE ? dlan_adapter.sta_band_set : dlan_adapter.adhoc_band_set;
     }
-    std::ranges::fill(request.bytes(4, 32), 0);
+    std::ranges::fill(request.bytes(dlan_first_value, most_rates), 0);
     byte_span rates = wlan_rates_supported(mode == WLAN_INFRASTRUCTURE, bands);
-    std::ranges::copy(rates, request.bytes(4, rates.size()).begin());
+    std::ranges::copy(rates, request.bytes(dlan_first_value, rates.size()).begin());
     return DLAN_DONE;
 }
 

@@ -74,10 +74,10 @@ int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_ind
     out.fill(10);
     out.le16(static_cast<std::uint16_t>(key.size()));
     out.bytes(key);
-    wireless_request request{.name = "dlan0"};
+    wireless_request request;
     request.data = {record.data(), static_cast<std::uint16_t>(record.size()),
                     static_cast<std::uint16_t>(key_index + 1)};
-    return w5j2_current_driver().request(SIOCSIWENCODEEXT, request) == 0 ? 0 : -1;
+    return w5j2_send_request(SIOCSIWENCODEEXT, request);
 }
 
 void do_wpa_driver_wext_event_wireless(wpa_supplicant &wpa_s, byte_span events)

@@ -2,6 +2,7 @@
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
 #include "common/network/wifi/wifi_log.h"
 #include "kits/kernel/kernel.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -9,9 +10,8 @@ constexpr std::uint32_t message_4_ticks = 10;  // until it has left
 
 void log_received(const wpa_supplicant &wpa_s, const char *what, const eapol_message &message)
 {
-    const wifi_address &from = wpa_s.handshake.access_point;
-    WIFI_LOG(LOG_INFO, "WPA: RX message %s Handshake from %02x:%02x:%02x:%02x:%02x:%02x (ver=%d)\n",
-             what, from[0], from[1], from[2], from[3], from[4], from[5], message.frame.version());
+    WIFI_LOG(LOG_INFO, "WPA: RX message %s Handshake from %s (ver=%d)\n", what,
+             mac_addr_to_text(wpa_s.handshake.access_point).c_str(), message.frame.version());
 }
 
 void answer(const wpa_supplicant &wpa_s, const char *number, const eapol_message &message)

@@ -12,7 +12,6 @@ namespace {
 
 constexpr unsigned poll_ticks = 10, delete_ticks = 50;
 constexpr unsigned first_scan_ms = 100;
-constexpr char interface_name[] = "dlan0";
 
 enum sup_status : std::uint8_t { SUP_STARTING, SUP_RUNNING, SUP_STOPPING, SUP_STOPPED };
 
@@ -47,7 +46,7 @@ void run_supplicant()
 {
     auto wpa_s = std::make_unique<wpa_supplicant>(sup.config);
     wpa_s->socket = std::make_unique<l2_packet_t>(
-        wpa_s->loop, interface_name, wpa_s->handshake.own_address,
+        wpa_s->loop, station_interface, wpa_s->handshake.own_address,
         [&wpa_s = *wpa_s](const wifi_address &, byte_span eapol) { sup_on_eapol(wpa_s, eapol); });
     if (!wpa_s->socket->is_open())
         return;

@@ -119,7 +119,7 @@ private:
     wps_exchange_end end_ = wps_exchange_end::unserved;
 
     event_loop loop_;
-    l2_packet_t socket_{loop_, "dlan0", session_.exchange.enrollee_mac,
+    l2_packet_t socket_{loop_, station_interface, session_.exchange.enrollee_mac,
                         [this](const wifi_address &, byte_span eapol) { wps_eapol_rx(eapol); }};
     eap_wsc_data transport_{.session = session_};
     std::vector<std::uint8_t> last_frame_;
