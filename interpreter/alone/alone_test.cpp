@@ -22,8 +22,6 @@ namespace {
 
 using namespace page_language;
 
-#define UEL "\x1b%-12345X"
-
 interpreter_settings with_page_language()
 {
     interpreter_settings settings;
@@ -95,14 +93,15 @@ TEST(InterpreterAlone, lays_a_page_onto_the_whole_paper)
 // What a job sets is over with the job.
 TEST(InterpreterAlone, starts_each_job_with_the_same_settings)
 {
-    const std::string settings = UEL "@PJL INFO VARIABLES\r\n" UEL;
-    const std::string job = UEL "@PJL SET BINDING=SHORTEDGE\r\n@PJL SET PAPERTYPE=ENVELOPE\r\n"
-                                "@PJL SET DENSITY=LEVEL4\r\n@PJL SET JOBOWNER=\"me\"\r\n"
-                                "@PJL SET TONERMODULUS=\"x\"\r\n@PJL SET OUTPUTMODE=FORCE\r\n"
-                                "@PJL SET SIZEREQUESTED=OFF\r\n@PJL SET COPIES=3\r\n"
-                                "@PJL SET ORIENTATIONREQUESTED=LANDSCAPE\r\n"
-                                "@PJL SET CUSTOMWIDTH=1\r\n@PJL SET CUSTOMHEIGHT=1\r\n"
-                                "@PJL SET CUSTOMMARGIN=1\r\n" UEL;
+    const std::string settings = EXIT_LANGUAGE "@PJL INFO VARIABLES\r\n" EXIT_LANGUAGE;
+    const std::string job =
+        EXIT_LANGUAGE "@PJL SET BINDING=SHORTEDGE\r\n@PJL SET PAPERTYPE=ENVELOPE\r\n"
+                      "@PJL SET DENSITY=LEVEL4\r\n@PJL SET JOBOWNER=\"me\"\r\n"
+                      "@PJL SET TONERMODULUS=\"x\"\r\n@PJL SET OUTPUTMODE=FORCE\r\n"
+                      "@PJL SET SIZEREQUESTED=OFF\r\n@PJL SET COPIES=3\r\n"
+                      "@PJL SET ORIENTATIONREQUESTED=LANDSCAPE\r\n"
+                      "@PJL SET CUSTOMWIDTH=1\r\n@PJL SET CUSTOMHEIGHT=1\r\n"
+                      "@PJL SET CUSTOMMARGIN=1\r\n" EXIT_LANGUAGE;
     const std::string before = interpreter_run_job(settings).replies;
     EXPECT_NE(before, "");
     EXPECT_EQ(interpreter_run_jobs({job, settings}).replies, before);
@@ -118,7 +117,9 @@ TEST(InterpreterAlone, tells_its_host_when_a_page_language_has_ended_its_job)
         operations.EndOfJob = [] { return ++jobs_ended; };
         hostInstall(operations);
     };
-    interpreter_run_jobs({"\033Ea" UEL, UEL "@PJL ECHO no page\n" UEL, "\033Eb" UEL}, settings);
+    interpreter_run_jobs({"\033Ea" EXIT_LANGUAGE, EXIT_LANGUAGE "@PJL ECHO no page\n" EXIT_LANGUAGE,
+                          "\033Eb" EXIT_LANGUAGE},
+                         settings);
     EXPECT_EQ(jobs_ended, 2);
 }
 
@@ -139,11 +140,11 @@ TEST(InterpreterAlone, forgets_its_jobs)
 TEST(InterpreterAlone, survives_any_print_data)
 {
     std::mt19937 random(7);
-    const std::string_view pieces[] = {UEL,        "@PJL ",     "@PJL ENTER LANGUAGE=",
-                                       "PCL",      "PAGE",      "BRIVAN",
-                                       "\r\n",     "\x1b",      "E",
-                                       "@PJL JOB", "@PJL SET ", "=",
-                                       "\"",       "COPIES=3",  "@PJL INFO ",
+    const std::string_view pieces[] = {EXIT_LANGUAGE, "@PJL ",     "@PJL ENTER LANGUAGE=",
+                                       "PCL",         "PAGE",      "BRIVAN",
+                                       "\r\n",        "\x1b",      "E",
+                                       "@PJL JOB",    "@PJL SET ", "=",
+                                       "\"",          "COPIES=3",  "@PJL INFO ",
                                        "VARIABLES"};
     for (int round = 0; round < 200; ++round) {
         std::string job;
@@ -157,7 +158,8 @@ TEST(InterpreterAlone, survives_any_print_data)
             int limit = byte == '\n' || byte == '\f' ? 3 : 5000;
             job.append(random() % limit, byte);
         }
-        interpreter_run run = interpreter_run_jobs({job, UEL, "PAGE"}, with_page_language());
+        interpreter_run run =
+            interpreter_run_jobs({job, EXIT_LANGUAGE, "PAGE"}, with_page_language());
         ASSERT_EQ(run.exit_code, 0) << testing::PrintToString(job) << run.console;
         ASSERT_GE(run.pages.size(), 1u) << testing::PrintToString(job);
     }

@@ -15,6 +15,9 @@
 
 #include "interpreter/host/host.h"
 
+// The universal exit language, for literals that go on with further text.
+#define EXIT_LANGUAGE "\x1b%-12345X"
+
 struct interpreter_page {
     PageOutputDescription description{};
     std::vector<std::uint8_t> pixels;  // rows of description.pixelsPerLine, 0 is white

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/output/drivers/od.h"
 #include "interpreter/output/queue/page_queue.h"
 #include "interpreter/runtime/nodes/job.h"
@@ -26,8 +27,9 @@ constexpr int width = 64;                           // pixels, of one bit
 // The job as a host sends it. `settings` are PJL lines.
 inline std::string pjl_job(const std::string &settings = "")
 {
-    return "\x1b%-12345X" + settings + "@PJL ENTER LANGUAGE=PAGE\r\n" + std::string{job_text} +
-           "\x1b%-12345X";
+    const std::string exit_language{UEL};
+    return exit_language + settings + "@PJL ENTER LANGUAGE=PAGE\r\n" + std::string{job_text} +
+           exit_language;
 }
 
 inline const ODpageCallbacks page_callbacks = {

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 
+#include "interpreter/fonts/files/built_in_format.h"
 #include "interpreter/fonts/files/reader_at.h"
 #include "interpreter/render/surface/pixel_layout.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -27,8 +28,6 @@ namespace {
 
 constexpr std::size_t built_in_header_size = 60, entry_size = 12, name_size = 16;
 constexpr std::size_t built_in_bitmaps = built_in_header_size + CsetSize * entry_size;
-constexpr int built_in_type = 3;
-constexpr int flag_proportional = 0x1, flag_derivable = 0x8;
 
 constexpr std::size_t mass_header_size = 74;
 constexpr int mass_bitmap_format = 20;
@@ -56,15 +55,15 @@ PDIbitmapHeader PDIfbuiltInHeader(byte_span file)
     }
     auto word = [&](std::size_t offset) { return readerAt(file, offset).le16(); };
     std::string_view name = as_text(file.subspan(7, name_size));
-    if (file[6] != built_in_type) {
+    if (file[6] != BUILT_IN_FONT_TYPE) {
         BIOSprintf("Font \"%.*s\" has wrong header type!\n", int(name.size()), name.data());
         DBGstop();
     }
     DBGassert(word(28) == CsetSize);
     return {.name = name,
             .fontType = FONT_INTERNAL,
-            .proportional = bool(file[4] & flag_proportional),
-            .derivable = bool(file[4] & flag_derivable),
+            .proportional = bool(file[4] & BUILT_IN_PROPORTIONAL),
+            .derivable = bool(file[4] & BUILT_IN_DERIVABLE),
             .symbolSet = word(30),
             .typeface = word(32),
             .style = word(36),

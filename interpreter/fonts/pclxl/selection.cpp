@@ -30,8 +30,7 @@ constexpr int line_printer_sets[] = {
 };
 
 // No font can print these.
-constexpr int roman_extension = PDIsymbolSet(0, 'E');
-constexpr int refused_sets[] = {roman_extension, PDIsymbolSet(6, 'M'), PDIsymbolSet(13, 'J'),
+constexpr int refused_sets[] = {SYMSET_ROMAN_EXTENSION, PDIsymbolSet(6, 'M'), PDIsymbolSet(13, 'J'),
                                 PDIsymbolSet(14, 'J')};
 
 // Only the fonts that are bound to them can print these.
@@ -136,7 +135,7 @@ choice choose(int symbolSet, XLFontName name)
 {
     if (asks_for_line_printer(name)) {
         std::optional<int> named_set = XLsymbolSetFromFontName(name);
-        if (!named_set && symbolSet == roman_extension)
+        if (!named_set && symbolSet == SYMSET_ROMAN_EXTENSION)
             return {nullptr, FontUndefinedNoSubstituteFound};
         if (!named_set)
             return substitute_for(SYMSET_ROMAN8);

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "common/base/bytes/byte_writer.h"
+#include "interpreter/fonts/files/built_in_format.h"
 
 namespace {
 
@@ -26,9 +27,9 @@ constexpr int underline_position = -10;
 void write_header(byte_writer &out, int characters)
 {
     out.text("PFNT");
-    out.u8(0x48);  // flags: fixed pitch, derivable, the internal character set
+    out.u8(BUILT_IN_DERIVABLE | BUILT_IN_INTERNAL_SET);
     out.u8(0);
-    out.u8(3);  // the type
+    out.u8(BUILT_IN_FONT_TYPE);
     out.text("Line Printer");
     out.fill(9);
     out.le16(characters);

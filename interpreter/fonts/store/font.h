@@ -100,7 +100,7 @@ struct FONT {
 
     // Scalable fonts.
     FRSfonthandle engineHandle;
-    std::uint8_t headerFormat;  // of a downloaded one
+    std::uint8_t headerFormat;  // of a PCL 5 download and of its copies; 0 for others
     std::uint16_t capHeight;
     bool canOblique;
     std::uint16_t weightMask;  // the FRSweightBit() of each weight that it can be given

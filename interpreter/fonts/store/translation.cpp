@@ -35,8 +35,7 @@ bool suits(const HPSymSetHead &set, const FONT &font)
 active_set set_for(const FONT &font)
 {
     bool keeps_its_set = font.bound && font.Origin != OrgRomSys;
-    CHARSET index = keeps_its_set ? std::max(PDI1symsetLookup(font.symbolSet, false), CSET_NONE)
-                                  : requested.index;
+    CHARSET index = keeps_its_set ? PDI1symsetBuiltIn(font.symbolSet) : requested.index;
     if (index == DownloadIdx)
         if (const HPSymSetHead *set = PDI1symsetFind(requested.value); set && suits(*set, font))
             return {nullptr, set};

@@ -65,9 +65,15 @@ CHARSET PDI1symsetLookup(int value, bool includeDownloaded)
     return is_known ? found - SymSetTabs.begin() : CSET_NEVERMIND;
 }
 
+CHARSET PDI1symsetBuiltIn(int value)
+{
+    CHARSET row = PDI1symsetLookup(value, false);
+    return row == CSET_NEVERMIND ? CSET_NONE : row;
+}
+
 CHARSET PDI1symsetType(int value)
 {
-    return std::max(PDI1symsetLookup(value, true), CSET_NONE);
+    return find_downloaded(value) ? DownloadIdx : PDI1symsetBuiltIn(value);
 }
 
 const char *PDI1symsetName(CHARSET setIdx)
@@ -127,7 +133,7 @@ CHARSET XLsymSetCharset(int value)
 {
     if (std::ranges::count(unknown_to_xl, value))
         return CSET_NONE;
-    return std::max(PDI1symsetLookup(value, false), CSET_NONE);
+    return PDI1symsetBuiltIn(value);
 }
 
 const PDItranslation &XLcharxlat(CHARSET charset)
@@ -135,7 +141,7 @@ const PDItranslation &XLcharxlat(CHARSET charset)
     DBGassert(charset >= 0 && charset < rows);
     const SymSetTab &set = SymSetTabs[charset];
     // PCL XL doesn't know the Roman Extension.
-    bool has_table = set.translation && set.value != PDIsymbolSet(0, 'E');
+    bool has_table = set.translation && set.value != SYMSET_ROMAN_EXTENSION;
     return has_table ? *set.translation : *SymSetTabs[CSET_ROMAN8].translation;
 }
 

@@ -48,6 +48,7 @@ constexpr char PDIsymbolSetLetter(int value)
 
 constexpr int SYMSET_ASCII = PDIsymbolSet(0, 'U');
 constexpr int SYMSET_ROMAN8 = PDIsymbolSet(8, 'U');
+constexpr int SYMSET_ROMAN_EXTENSION = PDIsymbolSet(0, 'E');
 constexpr int SYMSET_PC8 = PDIsymbolSet(10, 'U');
 constexpr int SYMSET_SYMBOL = PDIsymbolSet(19, 'M');
 constexpr int SYMSET_DINGBATS = PDIsymbolSet(14, 'L');
@@ -93,9 +94,10 @@ struct SymSetTab {
 
 extern const std::array<SymSetTab, 65> SymSetTabs;
 
-// The row of a set. PDI1symsetType() includes the downloaded ones, and gives CSET_NONE for an
-// unknown set; the row's field `type` is something else.
+// The row of a set. The last two give CSET_NONE for an unknown set, and PDI1symsetType() includes
+// the downloaded ones; the row's field `type` is something else.
 CHARSET PDI1symsetLookup(int value, bool includeDownloaded);  // CSET_NEVERMIND when unknown
+CHARSET PDI1symsetBuiltIn(int value);
 CHARSET PDI1symsetType(int value);
 const char *PDI1symsetName(CHARSET setIdx);
 

@@ -83,7 +83,7 @@ bool PDIfselect(int id)
     PDI1.fontNumber = id;
     if (!Recalc())
         return false;
-    PDIspacingmode(PDI_PROPORTIONAL, -1);
+    PDIspacingmode(PDI_PROPORTIONAL);
     FONT_TRACE(TABLE, "PDIfselect(%d) \"%.*s\" gives mode PROPORTIONAL, spacing %f\n", id,
                FONT_NAME(*PDIf), PDI1.spacing_piu);
     return true;

@@ -30,7 +30,7 @@ void PDIprintfAt(int x, int y, const char *format, ...) __attribute__((format(pr
 
 // PDI_FIXEDSPACE sets the HMI to `spacing`. With another mode, or a negative spacing, the font
 // gives the HMI.
-void PDIspacingmode(PDIspacing mode, float spacing);
+void PDIspacingmode(PDIspacing mode, float spacing = -1);
 void PDI1spacingFromFont();  // takes the HMI from the current font, unless it was set
 
 int PDI1gridHMI();      // rounded to whole PCL units, unless it was set

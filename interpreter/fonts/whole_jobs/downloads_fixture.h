@@ -180,10 +180,14 @@ inline string bitmap_header(int resolution)
     return all.replace(0, 2, be16({int(all.size())}));
 }
 
-// The L: its offset (left and top), width, height, and an advance of 20 dots, in quarters of a dot.
+// The L, with an advance of 20 dots.
 inline string bitmap_character()
 {
-    return bytes({4, 0, 14, 1, 0, 0}) + be16({0, 4, 10, 4, 80}) + bitmap_rows;
+    constexpr int format = 4, continuation = 0, descriptor_size = 14, character_class = 1;
+    constexpr int orientation = 0, reserved = 0;
+    constexpr int left = 0, top = 4, width = 10, height = 4, quarter_dots = 4 * 20;
+    return bytes({format, continuation, descriptor_size, character_class, orientation, reserved}) +
+           be16({left, top, width, height, quarter_dots}) + bitmap_rows;
 }
 
 // Appends the reserved byte and the checksum.
@@ -249,7 +253,8 @@ inline string truetype_character(const truetype_font &font, glyph_id id, int dat
     if (data_class == 2)
         metrics += be16({0});
     string rest = metrics + be16({id}) + font.glyph(id);
-    return bytes({1, data_class}) + be16({int(rest.size()) + 2}) + rest;
+    constexpr int format = 1;
+    return bytes({format, data_class}) + be16({int(rest.size()) + 2}) + rest;
 }
 
 inline string bitmap_header(int resolution)
@@ -260,7 +265,9 @@ inline string bitmap_header(int resolution)
 
 inline string bitmap_character()
 {
-    return be16({0, 0, 4, 10, 4}) + bitmap_rows;
+    constexpr int format = 0, character_class = 0;
+    constexpr int left = 0, top = 4, width = 10, height = 4;
+    return bytes({format, character_class}) + be16({left, top, width, height}) + bitmap_rows;
 }
 
 inline string send_header(const string &data)

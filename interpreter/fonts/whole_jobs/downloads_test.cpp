@@ -2,10 +2,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/alone/lacking_memory.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
 #include "interpreter/fonts/whole_jobs/pages_fixture.h"
-#include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {
 
@@ -129,19 +129,14 @@ TEST_P(TrueTypeDownload, lack_of_memory_gives_the_same_page_or_a_report)
     const string job =
         way.job(way.character('A', ROUND), way.print("A") + way.resize(1400) + way.print("A"));
     const interpreter_page expected = only_page(job);
-    bool has_failed = true;
-    for (std::uint32_t served = way.first_served; has_failed; served += 3) {
-        SCOPED_TRACE(served);
-        interpreter_run run =
-            interpreter_run_job(job, {.on_start = [&] { bitfieldFailRequests(served, 8); }});
-        has_failed = bitfieldStopFailing();
-        ASSERT_EQ(run.exit_code, 0) << run.console;
-        EXPECT_FALSE(run.has_leaked()) << run.console;
+    auto check = [&](const interpreter_run &run) {
         if (run.replies + run.messages == "") {
             EXPECT_TRUE(run.pages.size() == 1 && run.pages[0].pixels == expected.pixels)
                 << run.console;
         }
-    }
+    };
+    constexpr std::uint32_t step = 3;
+    interpreter_run_short_of_memory(job, check, way.first_served, step);
 }
 
 TEST(Pcl5TrueType, characters_advance_by_the_metrics_of_the_font)

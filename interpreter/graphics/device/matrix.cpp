@@ -277,7 +277,8 @@ PDIdmatrix ctmGetInverseDouble(const PDIstate *state)
     return matrixToDouble(ctmGetInverse(state));
 }
 
-// Takes two stamps: the product of matrixConcat() already has one.
+// Both stamp the product again after matrixConcat(): snapping changes its value, and each change of
+// the CTM counts two stamps, snapped or not.
 PDIresult ctmConcatMatrix(PDIstate *state, const PDImatrix &m)
 {
     return ctmSet(state, stamped(state, matrixConcat(state, ctmGet(state), m)));

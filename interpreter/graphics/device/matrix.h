@@ -18,7 +18,7 @@ template <class T>
 struct PDImatrixOf {
     T a = 1, b = 0, c = 0, d = 1, tx = 0, ty = 0;
 
-    // Matrices with the same non-zero stamp are copies of one value; caches compare it.
+    // Matrices with the same non-zero stamp are copies of one value. For caches; none uses it now.
     std::int32_t stamp = 0;
 };
 

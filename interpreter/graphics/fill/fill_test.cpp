@@ -114,9 +114,10 @@ TEST(Fills, follow_the_pixel_placement)
         {AnyPixelTouched, {{2.5, 1.5}, {2.5, 1.5}}, ".....\n..#..\n.....\n"},
     };
     on_canvas([&](canvas &device) {
-        for (const auto &[placement, polygon, pixels] : cases) {
+        for (int number = 0; const auto &[placement, polygon, pixels] : cases) {
             EXPECT_EQ(NFfillPoints(device.state, polygon, placement), PDI_OK);
-            EXPECT_EQ(device.take().text({0, 0, 4, 2}), pixels) << &polygon - &cases[0].polygon;
+            EXPECT_EQ(device.take().text({0, 0, 4, 2}), pixels) << "case " << number;
+            ++number;
         }
         mgFillRectangle(device.state, {2, 1, 3, 2});
         EXPECT_EQ(device.take().area(), 1);

@@ -33,7 +33,7 @@ void PDI1dmoveto(PDIipoint device);
 
 int PDI1getCursorX();
 int PDI1getCursorY();
-PDIipoint PDI1getPageOrigin();  // PDI1page.origin
+PDIipoint PDI1getPageOrigin();  // the logical page's corner in the page bitmap, in dots
 
 void PDI1setUnits(PDIipoint unitsPerInch);
 void PDI1setCursorSnap(bool on);  // round positions to whole units, unless the spacing is fixed

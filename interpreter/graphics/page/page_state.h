@@ -57,6 +57,13 @@ enum PDIpenMode : std::uint8_t { PDI_USE_UDFP_PEN, PDI_USE_CURRENT_PEN };
 enum PDIforeground : std::uint8_t { FG_PLAIN_COLOR, FG_WHITE, FG_BUILTIN_PATTERN, FG_USER_PATTERN };
 enum PDIduplex : std::uint8_t { PDI_SIMPLEX, PDI_DUPLEX_LONG_BIND, PDI_DUPLEX_SHORT_BIND };
 
+enum PDIorientation {
+    PDI_PORTRAIT,
+    PDI_LANDSCAPE,
+    PDI_REVERSE_PORTRAIT,
+    PDI_REVERSE_LANDSCAPE,
+};
+
 // Amounts of ink.
 constexpr std::uint8_t INK_WHITE = 0, INK_BLACK = 255;
 
@@ -65,8 +72,8 @@ using PDIcolor = std::array<std::uint8_t, 5>;
 
 // What a PCL reset returns to its initial value, and what a macro call saves.
 struct PDI1state {
-    int orientation = 0;  // 0 to 3: portrait, landscape, reverse portrait, reverse landscape
-    PDIipoint offset{};   // registration, in dots
+    int orientation = PDI_PORTRAIT;  // PDIorientation
+    PDIipoint offset{};              // registration, in dots
 
     // Text state, kept by the font store.
     std::int32_t fontNumber = DEFAULT_FONT;

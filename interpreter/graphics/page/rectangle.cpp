@@ -35,8 +35,7 @@ DLresult PDIrectangle(PDIipoint corner)
     PDIipoint dot{PDI1res.x / PDI1res.y, 1};  // as wide as high on the paper
     if (PDI1pixelPlacementMode() == 0)
         size = size + dot;
-    else if (pPDIstate->interpreter == PDI_PCL && PDI1page.LongScanPaper)
-        at.x += dot.x;  // see LongScanPaper
+    at.x += dot.x * PDIRlongEdgeShift(pPDIstate);
     if (size.x == 0 || size.y == 0)
         return DL_SUCCESS;
 

@@ -20,7 +20,7 @@ void PDI1setCurrentJob(STnode *node, STjob *job);
 STjob *PDI1getCurrentJob();
 STnode *PDI1getCurrentNode();
 
-// Asks the state manager to print the queued pages, at most once in a job. The caller then retries
-// or gives up.
+// Has the state manager tell the host that memory is lacking, at most once in a job. Nothing is
+// freed by that.
 void PDI1waitForMemory(const char *file = __builtin_FILE(), int line = __builtin_LINE());
 void PDI1noMemoryHandler();  // for PDIMemSetNoMemHandler()

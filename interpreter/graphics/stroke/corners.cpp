@@ -89,6 +89,7 @@ void join_inside(strokeState &stroke, const strokePoint &vertex, float room)
 {
     auto [center, in, out, _] = vertex;
     PDIpoint miter = miter_of(vertex);
+    // How far X lies along a segment, and how far the square end of the other one reaches along it.
     double needed = std::max<double>(PDIlength(miter - in), PDIcross(in, out) / stroke.halfWidth);
     if (needed < room)
         add(stroke, {center + miter});

@@ -28,8 +28,6 @@ GLPCLLink *GLlink;
 
 namespace {
 
-constexpr int reverse_landscape = 3;
-
 struct saved_state {
     GLdata data;
     GLPCLLink linkSnapshot;
@@ -152,7 +150,7 @@ constexpr GLcommand commands[] = {
 // What a negative argument asks for: HP-GL/2 then starts as after IN.
 void begin_plotter_page()
 {
-    HPSetOrientation(reverse_landscape);
+    HPSetOrientation(PDI_REVERSE_LANDSCAPE);
     HPsetGLINPalette();
     GLlink->resetRequested = GL_RESET;
 }

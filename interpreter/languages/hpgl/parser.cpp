@@ -77,8 +77,8 @@ const GLcommand *find_command(int first, int second)
     return is_capital(second) ? by_mnemonic[first - 'A'][second - 'A'] : nullptr;
 }
 
-// In capitals, and without the zero bytes between the two. False when no letter stands where the
-// mnemonic should begin.
+// Reads the two letters of a mnemonic, in capitals, and skips zero bytes between them. False when
+// no letter stands where the mnemonic should begin.
 bool read_mnemonic(int &first, int &second)
 {
     first = capital_of(GLgetc());

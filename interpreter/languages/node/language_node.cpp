@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_cycle = 0x40;  // in the mask of the language's debug module
 constexpr PDIipoint resolution{600, 600};
 
 struct language_node {
@@ -29,7 +28,8 @@ struct language_node {
     bool has_duplexer = false;  // when the device interface was last set up
 };
 
-#define TRACE(self, ...) DBGprint((self).language.debugModule, trace_cycle, __VA_ARGS__)
+#define TRACE(self, ...)                                                                           \
+    DBGprint((self).language.debugModule, (self).language.traceLevel, __VA_ARGS__)
 
 void report_memory(const language_node &self, const char *step)
 {

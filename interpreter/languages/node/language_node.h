@@ -13,9 +13,10 @@ struct STjob;
 struct STnode;
 
 struct PDLlanguage {
-    const char *name;   // in traces: "XL" gives "XLInitJob"
-    const char *title;  // in messages
-    int debugModule;    // such as DBGPCL
+    const char *name;          // in traces: "XL" gives "XLInitJob"
+    const char *title;         // in messages
+    int debugModule;           // such as DBGPCL
+    std::uint32_t traceLevel;  // the bit in that module's mask for starts and ends
     PDIinterpreter kind;
 
     // Called after memory cache, reclaimers and PDI1init() at 600 dpi. When memory is lacking, it

@@ -23,8 +23,6 @@
 
 namespace {
 
-constexpr int format_bitmap = 4, format_intellifont = 10, format_truetype = 15,
-              format_universal = 16;
 constexpr int class_plain = 1, class_runs = 2, class_truetype = 15;
 constexpr int bitmap_descriptor_size = 14;
 constexpr int largest_side = 16384;
@@ -153,7 +151,7 @@ bool has_valid_shape(const bitmap_descriptor &character)
     auto [width, height] = character.extent;
     if (character.size != bitmap_descriptor_size ||
         (character.character_class != class_plain && character.character_class != class_runs))
-        HP_REFUSE("PCL: Bad char header: format %d  size %d  class %d\n", format_bitmap,
+        HP_REFUSE("PCL: Bad char header: format %d  size %d  class %d\n", HP_BITMAP_CHARACTER,
                   character.size, character.character_class);
     else if (width < 1 || width > largest_side)
         HP_REFUSE("PCL: Bad downloaded bitmap character width: %d\n", width);
@@ -218,7 +216,7 @@ const FONT *HPCheckScalableChar(byte_span prefix)
 {
     const FONT *font = HPFindFontByID(options.fontID);
     int code = options.charCode;
-    if (prefix[0] != format_truetype || prefix[3] != class_truetype)
+    if (prefix[0] != HP_TRUETYPE || prefix[3] != class_truetype)
         HP_REFUSE("PCL: Bad sc char header: format %d  size %d  class %d\n", prefix[0], prefix[2],
                   prefix[3]);
     else if (!font)
@@ -257,18 +255,17 @@ void HPDownloadCharacter()
     int format = HPDataByte(), continues = HPDataByte();
     if (continues < 0)
         return HP_REFUSE("PCL: Bad downloaded character header size.\n");
-    if (continues && format != format_bitmap)
+    if (continues && format != HP_BITMAP_CHARACTER)
         return PCL_TRACE(SYNTAX, "PCL: Scalable continuation character ignored!\n");
     if (continues)
         return open_character ? continue_bitmap()
                               : HP_REFUSE("PCL: Illegal continuation character.\n");
 
     open_character.reset();
-    if (format == format_bitmap)
+    if (format == HP_BITMAP_CHARACTER)
         download_bitmap();
-    else if (format == format_truetype || format == format_intellifont ||
-             format == format_universal)
-        HPAddScalableChar(format);
+    else if (format == HP_TRUETYPE || format == HP_INTELLIFONT || format == HP_UNIVERSAL)
+        HPAddScalableChar(format);  // refuses all but TrueType, with a trace line of its own
     else
         HP_REFUSE("PCL: Bad downloaded character format.\n");
 }

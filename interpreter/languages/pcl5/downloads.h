@@ -9,6 +9,17 @@
 // A download that is refused is only reported in the trace.
 #define HP_REFUSE(...) PCL_TRACE(DOWNLOADS, __VA_ARGS__)
 
+// The formats of downloaded fonts and characters.
+enum HPdownloadFormat {
+    HP_BITMAP_FONT = 0,
+    HP_BITMAP_CHARACTER = 4,
+    HP_INTELLIFONT = 10,
+    HP_INTELLIFONT_UNBOUND = 11,  // of fonts only
+    HP_TRUETYPE = 15,
+    HP_UNIVERSAL = 16,
+    HP_BITMAP_WITH_RESOLUTION = 20,  // of fonts only
+};
+
 // Reads the command's data as the character with the current code, in the font with the current ID.
 void HPDownloadCharacter();
 

@@ -1,6 +1,6 @@
 // Jobs that are cancelled, that break off, or that run out of memory.
+#include "interpreter/alone/lacking_memory.h"
 #include "interpreter/languages/pcl5/jobs_fixture.h"
-#include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/memory_space.h"
 
 namespace {
@@ -63,17 +63,10 @@ void expect_same_page_or_a_message_without_memory(const job &body)
     const interpreter_run whole = print(body);
     ASSERT_EQ(whole.pages.size(), 1u);
 
-    bool has_failed = true;
-    for (std::uint32_t served = 0; has_failed; ++served) {
-        SCOPED_TRACE(served);
-        interpreter_settings settings{.on_start = [&] { bitfieldFailRequests(served, 8); }};
-        interpreter_run run = interpreter_run_job(job, settings);
-        has_failed = bitfieldStopFailing();
-        ASSERT_EQ(run.exit_code, 0) << run.console;
-        EXPECT_FALSE(run.has_leaked()) << run.console;
+    interpreter_run_short_of_memory(job, [&](const interpreter_run &run) {
         if (run.messages.empty())
             expect_same_pages(run, whole);
-    }
+    });
 }
 
 TEST(Pcl5Failures, lack_of_memory_gives_the_same_page_or_a_message)

@@ -23,15 +23,6 @@
 
 namespace {
 
-enum header_format {
-    BITMAP = 0,
-    INTELLIFONT_BOUND = 10,
-    INTELLIFONT_UNBOUND = 11,
-    TRUETYPE = 15,
-    UNIVERSAL = 16,
-    BITMAP_WITH_RESOLUTION = 20,
-};
-
 constexpr std::size_t name_offset = 48, common_size = 64, segmented_size = 72;
 constexpr std::size_t least_bitmap_size = 24, least_resolution_size = 68;
 constexpr std::size_t prefix_size = 4;  // up to the font type
@@ -115,7 +106,7 @@ void HPFontHeaderBitmap(const font_header &header, PDIipoint resolution)
 
 void add_plain_bitmap_font(const font_header &header)
 {
-    bool has_resolution = header.format() == BITMAP_WITH_RESOLUTION;
+    bool has_resolution = header.format() == HP_BITMAP_WITH_RESOLUTION;
     if (header.size < (has_resolution ? least_resolution_size : least_bitmap_size))
         return HP_REFUSE("PCL: Bad format font header %d with size %d\n", header.format(),
                          int(header.size));
@@ -157,9 +148,9 @@ void HPFontHeaderUniversal(const font_header &header)
 
     if (int type = header.fields[3]; type != FONT_TWOBYTE)
         return HP_REFUSE("PCL: Bad font type %d for bitmap font with font header %d\n", type,
-                         UNIVERSAL);
+                         HP_UNIVERSAL);
     if (int technology = header.fields[70]; technology != bitmap_technology)
-        return HP_REFUSE("PCL: Bad bitmap font header %d with scaling technolgy %d\n", UNIVERSAL,
+        return HP_REFUSE("PCL: Bad bitmap font header %d with scaling technolgy %d\n", HP_UNIVERSAL,
                          technology);
     HPFontHeaderBitmap(header, resolution);
 }
@@ -173,17 +164,17 @@ void download_header()
         return;
     font_header header(block.bytes);
     switch (header.format()) {
-    case BITMAP:
-    case BITMAP_WITH_RESOLUTION:
+    case HP_BITMAP_FONT:
+    case HP_BITMAP_WITH_RESOLUTION:
         return add_plain_bitmap_font(header);
-    case TRUETYPE:
-    case UNIVERSAL:
+    case HP_TRUETYPE:
+    case HP_UNIVERSAL:
         if (header.size < segmented_size)
             return HP_REFUSE("PCL: Font header size %d is too small\n", int(header.size));
-        return header.format() == TRUETYPE ? HPStoreScalFont(header)
-                                           : HPFontHeaderUniversal(header);
-    case INTELLIFONT_BOUND:
-    case INTELLIFONT_UNBOUND:
+        return header.format() == HP_TRUETYPE ? HPStoreScalFont(header)
+                                              : HPFontHeaderUniversal(header);
+    case HP_INTELLIFONT:
+    case HP_INTELLIFONT_UNBOUND:
         return HP_REFUSE("PCL: Intellifont outlines are not supported.\n");
     default:
         return HP_REFUSE("PCL: Got an unknown font type %d.\n", header.format());

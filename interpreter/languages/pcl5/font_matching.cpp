@@ -18,7 +18,7 @@ namespace {
 
 constexpr int height_slack = 50;  // font units, for the rounding of downloaded heights
 constexpr int none = std::numeric_limits<int>::max();  // as a key that never is the least
-constexpr int family_mask = 0xfff, vendor_mask = 0xf000;
+constexpr int vendor_mask = 0xf000;
 
 // Linked through the fonts themselves.
 class candidates {
@@ -268,7 +268,7 @@ void match_typeface(candidates &list, const HPFontDesc &request)
         constexpr std::array arabic_or_hebrew{FRS_NASKH,  FRS_KOUFI, FRS_RYADH,
                                               FRS_MIRYAM, FRS_DAVID, FRS_NARKIS};
         bool is_apart = std::ranges::count(arabic_or_hebrew, typeface) > 0;
-        return std::pair{typeface & family_mask, is_apart};
+        return std::pair{FRSfamilyOf(typeface), is_apart};
     };
     bool has_family = list.keep("wrong typeface", [&](const FONT &font) {
         return family(font.typeface) == family(request.typeface);
@@ -292,13 +292,14 @@ void match_resolution(candidates &list, const HPFontDesc &)
             return bitmap_for_device;
         return font.xres == 300 ? bitmap_of_300_dpi : other_bitmap;
     };
-    std::array<std::uint8_t, family_mask + 1> best{};
+    constexpr int last_family = FRSfamilyOf(0xffff);
+    std::array<std::uint8_t, last_family + 1> best{};
     for (const FONT *font = list.first(); font; font = font->next) {
-        std::uint8_t &of_family = best[font->typeface & family_mask];
+        std::uint8_t &of_family = best[FRSfamilyOf(font->typeface)];
         of_family = std::max(of_family, rank(*font));
     }
     list.keep("wrong resolution",
-              [&](const FONT &font) { return rank(font) == best[font.typeface & family_mask]; });
+              [&](const FONT &font) { return rank(font) == best[FRSfamilyOf(font.typeface)]; });
 }
 
 void match_location(candidates &list, const HPFontDesc &)
@@ -420,7 +421,8 @@ std::size_t HPSymSetsThatMachFont(std::span<int> list, const FONT &font)
     for (CHARSET index = 0; const SymSetTab &set : SymSetTabs) {
         PDIrequirements needs = PDI1symsetRequirements(index++, set.value);
         // Roman Extension and UCS-2 are never listed for an outline font.
-        bool is_unlisted = set.value == PDIsymbolSet(0, 'E') || set.value == PDIsymbolSet(18, 'N');
+        bool is_unlisted =
+            set.value == SYMSET_ROMAN_EXTENSION || set.value == PDIsymbolSet(18, 'N');
         if (set.value != CSET_NEVERMIND &&
             (font.scalable ? !is_unlisted && HPCharReqMatch(needs, font)
                            : set.forBitmaps && !set.fromRoman8))

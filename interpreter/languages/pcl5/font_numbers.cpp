@@ -23,7 +23,7 @@ constexpr int first_pseudo_index = pseudo_index_base + FALLBACK_FONT;
 constexpr int bitmap_font_sets[] = {
     PDIsymbolSet(10, 'U'), PDIsymbolSet(8, 'U'), PDIsymbolSet(0, 'N'),  PDIsymbolSet(11, 'U'),
     PDIsymbolSet(12, 'U'), PDIsymbolSet(1, 'U'), PDIsymbolSet(2, 'N'),  PDIsymbolSet(5, 'N'),
-    PDIsymbolSet(6, 'N'),  PDIsymbolSet(9, 'N'), PDIsymbolSet(10, 'N'), PDIsymbolSet(0, 'E'),
+    PDIsymbolSet(6, 'N'),  PDIsymbolSet(9, 'N'), PDIsymbolSet(10, 'N'), SYMSET_ROMAN_EXTENSION,
 };
 
 // Calls visit(number, ID) for the fonts of a source other than the resident one. Temporary

@@ -78,7 +78,7 @@ void HPChooseFont(HPFontDesc &request)
     request.reselect = request.byID = false;
     HPInstallFont(request, request.fontIndex);
     printer.hmi_piu = HMI_OF_FONT;
-    PDIspacingmode(PDI_PROPORTIONAL, -1);
+    PDIspacingmode(PDI_PROPORTIONAL);
 }
 
 void HPMarkReselect(HPFontDesc &request)

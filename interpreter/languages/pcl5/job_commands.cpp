@@ -36,7 +36,7 @@ void HPDoAmpU(const HPcommand &command)
     int units = nearest_units(command.value);
     HPSetUnits({units, units});
     printer.hmi_piu = HMI_OF_FONT;
-    PDIspacingmode(PDI_PROPORTIONAL, -1);
+    PDIspacingmode(PDI_PROPORTIONAL);
     PCL_TRACE(SETTINGS, "Units of measure: %d\n", units);
     HPSetupLogicalPage(false);
 }

@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "interpreter/alone/fixture.h"
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/languages/pcl5/soft_fonts.h"
 
 namespace pcl5_testing {
@@ -98,9 +99,10 @@ struct bitmap_font {
     // An "A" that advances by 50 dots.
     job character(int character_class, int width, int height, const job &rows) const
     {
-        job descriptor{4, 0, 14, character_class, orientation, 0,      0, 0,
-                       0, 0, 0,  width,           0,           height, 0, 4 * 50};
-        return job("^*c65E") + with_data("^(s", descriptor + rows);
+        constexpr int format = 4, continuation = 0, size = 14, reserved = 0;
+        job start{format, continuation, size, character_class, orientation, reserved};
+        job metrics{0, 0, 0, 0, 0, width, 0, height, 0, 4 * 50};  // offset, size, advance
+        return job("^*c65E") + with_data("^(s", start + metrics + rows);
     }
 };
 
@@ -109,8 +111,11 @@ struct bitmap_font {
 constexpr int set_100q = 3217;
 inline job download_100q(char last, const job &characters)
 {
-    const job header{0, 18, set_100q >> 8, set_100q, 3, 1, 0, 'A', 0, last, 0, 0, 0, 0, 0, 0, 0, 1};
-    return job("^*c" + std::to_string(set_100q) + "R") + with_data("^(f", header + characters);
+    constexpr int size = 18;
+    const job header{0, size, set_100q >> 8, set_100q, SSFORMUNI, FONT_8BIT, 0, 'A', 0, last};
+    const job needs_unicode{0, 0, 0, 0, 0, 0, 0, 1};
+    return job("^*c" + std::to_string(set_100q) + "R") +
+           with_data("^(f", header + needs_unicode + characters);
 }
 
 // A whole job on Letter paper. `pjl` is further lines for its start.

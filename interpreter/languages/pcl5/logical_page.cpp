@@ -137,7 +137,7 @@ void HPSetOrientation(int orientation)
     printer.hmi_piu = HMI_OF_FONT;
     PDIorient(orientation);
     PDItrotate(RotNone);
-    PDIspacingmode(PDI_PROPORTIONAL, -1);
+    PDIspacingmode(PDI_PROPORTIONAL);
     HPApplyRasterRotation();
     HPApplyPatternRotation();
     HPDisableOverlay();

@@ -32,8 +32,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 26000;
-
 bool PCL5Initialize()
 {
     PCL_TRACE(CYCLE, "PCL5Initialize\n");
@@ -127,6 +125,7 @@ constexpr PDLlanguage language = {
     .name = "PCL5",
     .title = "PCL",
     .debugModule = DBGPCL,
+    .traceLevel = PCL_TRACE_CYCLE,
     .kind = PDI_PCL,
     .initialize = PCL5Initialize,
     .deinitialize = PCL5Deinitialize,
@@ -138,7 +137,7 @@ int PCL5Start(STnode *node)
     return PDLserve(node, language);
 }
 
-// There is nothing to tell.
+// Nothing calls it, and there is nothing to tell.
 int PCL5Info(STnode *, int, void *pvalue)
 {
     DBGassert(pvalue);
@@ -156,8 +155,8 @@ void PCL5PrintUsage()
 
 int PCL5InstallPipeline()
 {
-    STnodeType *type = nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size,
-                                      NODE_LANGUAGE_PRIORITY);
+    STnodeType *type = nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff,
+                                      {.stackSize = 26000, .priority = NODE_LANGUAGE_PRIORITY});
     if (type)
         nodeTypeSetPreempt(type, true);
     return pipelineInstall(type);

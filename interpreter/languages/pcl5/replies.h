@@ -5,18 +5,20 @@
 
 #include <span>
 
+// Values of ESC * s # T, which LOCTYPE in an answer has, too.
 enum HPlocation {
-    LOCATION_INVALID,
-    LOCATION_SELECTED,
-    LOCATION_ALL,
-    LOCATION_INTERNAL,
-    LOCATION_DOWNLOADED,
-    LOCATION_CARTRIDGE,
-    LOCATION_UNDEFINED,
-    LOCATION_ROM,
+    LOCATION_INVALID = 0,
+    LOCATION_SELECTED = 1,
+    LOCATION_ALL = 2,
+    LOCATION_INTERNAL = 3,
+    LOCATION_DOWNLOADED = 4,
+    LOCATION_CARTRIDGE = 5,
+    LOCATION_UNDEFINED = 6,
+    LOCATION_ROM = 7,
 };
 
-enum HPlocationUnit { UNIT_ALL, UNIT_TEMPORARY, UNIT_PERMANENT };
+// Values of ESC * s # U, and of LOCUNIT.
+enum HPlocationUnit { UNIT_ALL = 0, UNIT_TEMPORARY = 1, UNIT_PERMANENT = 2 };
 
 // How an inquiry ends, once it has sent the lines that it has.
 enum HPreplyError {

@@ -84,7 +84,7 @@ struct HPprinter {
     std::int32_t topMargin_piu = 0, leftMargin_piu = 0, rightMargin_piu = 0;
     std::int32_t vmi_piu = 0;            // from line to line
     std::int32_t hmi_piu = HMI_OF_FONT;  // from column to column
-    int orientation = 0;                 // portrait, landscape, reverse portrait, reverse landscape
+    int orientation = PDI_PORTRAIT;      // PDIorientation
     int printDir = 0;                    // quarter turns, counter-clockwise
     int textPath = 0;                    // 1 is vertical
     bool patternFixed = false;           // patterns don't turn with the print direction

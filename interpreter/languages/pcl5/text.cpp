@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr int SHIFT_OUT = 14, SHIFT_IN = 15;
 constexpr int columns_per_tab = 8;
 
 // How far a backspace goes back.

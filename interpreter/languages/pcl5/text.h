@@ -3,6 +3,9 @@
 
 #include <cstdint>
 
+// Control codes that change to the secondary font and back.
+constexpr int SHIFT_OUT = 14, SHIFT_IN = 15;
+
 // Takes a byte outside escape sequences. When it begins a character of several bytes, the others
 // are read here.
 void HPprintTextByte(std::uint8_t byte);

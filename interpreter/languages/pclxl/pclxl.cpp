@@ -21,7 +21,6 @@ namespace {
 
 constexpr char pipeline_name[] = "PCLXL";
 constexpr char start_switch[] = "-exl";
-constexpr std::uint32_t stack_size = 35000;  // bytes
 
 bool XLInitialize()
 {
@@ -73,6 +72,7 @@ constexpr PDLlanguage language{
     .name = "XL",
     .title = pipeline_name,
     .debugModule = DBGPCLXL,
+    .traceLevel = XL_TRACE_STATE,
     .kind = PDI_PCLXL,
     .initialize = XLInitialize,
     .deinitialize = XLDeinitialize,
@@ -84,7 +84,7 @@ int XLStart(STnode *node)
     return PDLserve(node, language);
 }
 
-// There is nothing to tell.
+// Nothing calls it, and there is nothing to tell.
 int answer_query(STnode *, int, void *pvalue)
 {
     DBGassert(pvalue);
@@ -101,8 +101,8 @@ void XLprintHelp()
 
 int installPCLXL()
 {
-    STnodeType *type = nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1,
-                                      stack_size, NODE_LANGUAGE_PRIORITY);
+    STnodeType *type = nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr,
+                                      {.stackSize = 35000, .priority = NODE_LANGUAGE_PRIORITY});
     if (!type)
         return 1;
     nodeTypeSetPreempt(type, true);

@@ -2,9 +2,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/alone/lacking_memory.h"
 #include "interpreter/languages/pclxl/job_fixture.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
-#include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {
 
@@ -62,19 +62,10 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
     interpreter_run good = interpreter_run_job(job);
     ASSERT_EQ(good.pages.size(), 1u) << good.replies;
 
-    // Serves more and more requests before memory is short, until the job needs no further ones.
-    // Once memory is short it stays so, or the reclaimers would hide the failure.
-    bool has_failed = true;
-    for (int served = 0; has_failed; ++served) {
-        interpreter_run run =
-            interpreter_run_job(job, {.on_start = [=] { bitfieldFailRequests(served, 8); }});
-        has_failed = bitfieldStopFailing();
-        ASSERT_EQ(run.exit_code, 0) << served << run.console;
-        ASSERT_FALSE(run.has_leaked()) << served;
+    interpreter_run_short_of_memory(job, [&](const interpreter_run &run) {
         bool is_right = run.pages.size() == 1 && run.pages[0].pixels == good.pages[0].pixels;
-        EXPECT_TRUE(is_right || !run.replies.empty() || !run.messages.empty())
-            << served << run.console;
-    }
+        EXPECT_TRUE(is_right || !run.replies.empty() || !run.messages.empty()) << run.console;
+    });
 }
 
 TEST(XLjob, needs_no_enter_language_after_the_start_switch)

@@ -317,8 +317,9 @@ int PJLSniff(const char *data, int length, const char **next)
 int PJLInstall()
 {
     PJLstatusPrologue();
-    STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1,
-                                          NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
+    STnodeType *nodeType =
+        nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff,
+                       {.stackSize = NODE_USUAL_STACK_SIZE, .priority = NODE_LANGUAGE_PRIORITY});
     if (int error = pipelineInstall(nodeType))
         return error;
     return eventInstallHandler(STPJLHandleEvent, "PJL");

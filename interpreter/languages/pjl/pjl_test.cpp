@@ -19,7 +19,6 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-#define UEL "\x1b%-12345X"
 #define VERBOSE "@PJL USTATUS DEVICE=VERBOSE\r\n"
 
 // An error, as the host is told of it.
@@ -54,7 +53,7 @@ std::string value(const std::string &variable, const std::string &text)
 // What the host gets for some lines, the interpreter having ended in order.
 std::string replies(const std::string &lines, const interpreter_settings &settings = {})
 {
-    std::string job = UEL + lines + UEL;
+    std::string job = EXIT_LANGUAGE + lines + EXIT_LANGUAGE;
     interpreter_run run = interpreter_run_job(job, settings);
     EXPECT_EQ(run.exit_code, 0) << lines << run.console;
     return run.replies;
@@ -212,7 +211,7 @@ TEST(Pjl, protects_the_defaults_with_a_password)
               codes({PJL_LOCKED, PJL_LOCKED, PJL_WRONG_PASSWORD, PJL_LOCKED, PJL_LOCKED}) + five);
     // A JOB that never ended leaves nothing open to the next.
     EXPECT_EQ(replies(VERBOSE "@PJL DEFAULT COPIES=5\r\n@PJL DEFAULT PASSWORD=4711\r\n"
-                              "@PJL JOB PASSWORD=4711\r\n" UEL
+                              "@PJL JOB PASSWORD=4711\r\n" EXIT_LANGUAGE
                               "@PJL JOB\r\n@PJL DEFAULT COPIES=6\r\n" +
                       copies),
               code(PJL_LOCKED) + five);
@@ -220,31 +219,33 @@ TEST(Pjl, protects_the_defaults_with_a_password)
 
 TEST(Pjl, keeps_the_environment_within_a_job)
 {
-    EXPECT_EQ(replies("@PJL JOB NAME=\"one\"\r\n@PJL SET COPIES=4\r\n" UEL UEL
+    EXPECT_EQ(replies("@PJL JOB NAME=\"one\"\r\n@PJL SET COPIES=4\r\n" EXIT_LANGUAGE EXIT_LANGUAGE
                       "@PJL INQUIRE COPIES\r\n@PJL EOJ\r\n@PJL INQUIRE COPIES\r\n"
-                      "@PJL SET COPIES=4\r\n" UEL "@PJL INQUIRE COPIES\r\n"),
+                      "@PJL SET COPIES=4\r\n" EXIT_LANGUAGE "@PJL INQUIRE COPIES\r\n"),
               value("COPIES", "4") + value("COPIES", "1") + value("COPIES", "1"));
 }
 
 TEST(Pjl, ends_a_job_whose_host_has_timed_out)
 {
-    const char *abandoned = UEL VERBOSE "@PJL DEFAULT PASSWORD=4711\r\n"
-                                        "@PJL JOB PASSWORD=4711 START=2\r\n"
-                                        "@PJL ENTER LANGUAGE=PCL\r\nskipped\f";
-    interpreter_run run = interpreter_run_jobs({abandoned, UEL "@PJL DEFAULT COPIES=6\r\n" UEL});
+    const char *abandoned = EXIT_LANGUAGE VERBOSE "@PJL DEFAULT PASSWORD=4711\r\n"
+                                                  "@PJL JOB PASSWORD=4711 START=2\r\n"
+                                                  "@PJL ENTER LANGUAGE=PCL\r\nskipped\f";
+    interpreter_run run =
+        interpreter_run_jobs({abandoned, EXIT_LANGUAGE "@PJL DEFAULT COPIES=6\r\n" EXIT_LANGUAGE});
     EXPECT_EQ(run.replies, code(PJL_LOCKED));
     // END=1 doesn't hold for the second job, which has two pages.
-    EXPECT_EQ(interpreter_run_jobs(
-                  {UEL "@PJL JOB END=1\r\n@PJL ENTER LANGUAGE=PCL\r\none\f", "\033Etwo\fthree\f"})
-                  .pages.size(),
-              3u);
+    EXPECT_EQ(
+        interpreter_run_jobs({EXIT_LANGUAGE "@PJL JOB END=1\r\n@PJL ENTER LANGUAGE=PCL\r\none\f",
+                              "\033Etwo\fthree\f"})
+            .pages.size(),
+        3u);
 }
 
 TEST(Pjl, keeps_a_job_open_during_a_pause)
 {
     // PJL's own wait for a line times out long before the job does.
-    EXPECT_EQ(interpreter_run_jobs(
-                  {UEL "@PJL JOB\r\n@PJL SET COPIES=4\r\n", UEL "@PJL INQUIRE COPIES\r\n" UEL})
+    EXPECT_EQ(interpreter_run_jobs({EXIT_LANGUAGE "@PJL JOB\r\n@PJL SET COPIES=4\r\n",
+                                    EXIT_LANGUAGE "@PJL INQUIRE COPIES\r\n" EXIT_LANGUAGE})
                   .replies,
               value("COPIES", "4"));
 }
@@ -319,15 +320,17 @@ TEST(Pjl, reads_long_lines_to_their_end)
     std::string long_line = "@PJL COMMENT " + std::string(20000, 'x') + "\r\n";
     EXPECT_EQ(replies(long_line + "@PJL ECHO\r\n"), "@PJL ECHO\r\n\f");
     // One that never ends doesn't come back in the next job.
-    interpreter_run run = interpreter_run_jobs(
-        {"@PJL COMMENT and so on", UEL "@PJL ECHO\r\n" UEL, long_line.substr(0, 15000)});
+    interpreter_run run =
+        interpreter_run_jobs({"@PJL COMMENT and so on", EXIT_LANGUAGE "@PJL ECHO\r\n" EXIT_LANGUAGE,
+                              long_line.substr(0, 15000)});
     EXPECT_EQ(run.exit_code, 0);
     EXPECT_EQ(run.replies, "@PJL ECHO\r\n\f");
 }
 
 TEST(Pjl, leaves_other_languages_alone)
 {
-    EXPECT_EQ(replies("@PJL ECHO\r\n\x1b&l0O@PJL INFO ID\r\n" UEL "\r\n\r\n@PJL ECHO\r\n\r\n"
+    EXPECT_EQ(replies("@PJL ECHO\r\n\x1b&l0O@PJL INFO ID\r\n" EXIT_LANGUAGE
+                      "\r\n\r\n@PJL ECHO\r\n\r\n"
                       "@PJL ECHO\r\n"),
               "@PJL ECHO\r\n\f@PJL ECHO\r\n\f@PJL ECHO\r\n\f");
 }
@@ -345,7 +348,7 @@ TEST(Pjl, enters_only_languages_that_exist)
                                 {"FLUSHER", 0}};
     for (const enter_case &test : cases)
         EXPECT_EQ(replies(std::string(VERBOSE "@PJL ENTER LANGUAGE=") + test.language +
-                          "\r\ndata @PJL INFO ID\r\n" UEL "@PJL ECHO\r\n"),
+                          "\r\ndata @PJL INFO ID\r\n" EXIT_LANGUAGE "@PJL ECHO\r\n"),
                   (test.code ? code(test.code) : "") + "@PJL ECHO\r\n\f")
             << test.language;
 }
@@ -357,7 +360,7 @@ TEST(PjlSniff, recognises_its_data)
         int result;
         int next;  // the index of the first byte for PJL, or of the end
     } const cases[] = {
-        {"\r\n " UEL "rest", SNIFF_SUCCESS, 12},
+        {"\r\n " EXIT_LANGUAGE "rest", SNIFF_SUCCESS, 12},
         {"\r\n@PJL INFO ID", SNIFF_SUCCESS, 0},
         {"\x1b"
          "E12345678",
@@ -412,7 +415,8 @@ TEST(PjlFiles, are_stored_and_deleted)
 TEST(PjlFiles, are_stored_whole_or_not_at_all)
 {
     interpreter_settings settings = with_volume();
-    EXPECT_EQ(interpreter_run_job(UEL + store + data.substr(0, 100), settings).exit_code, 0);
+    EXPECT_EQ(interpreter_run_job(EXIT_LANGUAGE + store + data.substr(0, 100), settings).exit_code,
+              0);
     EXPECT_THAT(volume.files, testing::IsEmpty());
 
     settings = with_volume();

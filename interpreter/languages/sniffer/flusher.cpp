@@ -138,6 +138,7 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 
 int flusherInstall()
 {
-    return pipelineInstall(nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0,
-                                          NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY));
+    return pipelineInstall(
+        nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr,
+                       {.stackSize = NODE_USUAL_STACK_SIZE, .priority = NODE_LANGUAGE_PRIORITY}));
 }

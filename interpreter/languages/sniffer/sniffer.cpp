@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr std::uint16_t priority = 29;
-
 struct snifferContext {
     int count;  // bytes in the buffer
     char buffer[SNIFF_LENGTH];
@@ -269,6 +267,6 @@ const char *snifferResultName(int result)
 int installsniffer()
 {
     last = {};
-    return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0,
-                                          NODE_USUAL_STACK_SIZE, priority));
+    return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr,
+                                          {.stackSize = NODE_USUAL_STACK_SIZE, .priority = 29}));
 }

@@ -257,8 +257,9 @@ int ApplStart(STnode *node)
 
 int installAppl()
 {
-    STnodeType *nodeType = nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff, 1, 0,
-                                          NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
+    STnodeType *nodeType =
+        nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff,
+                       {.stackSize = NODE_USUAL_STACK_SIZE, .priority = NODE_LANGUAGE_PRIORITY});
     if (!nodeType)
         DBGwarn(DBG, "installAppl: cannot create appl nodeType\n");
     return pipelineInstall(nodeType);

@@ -115,7 +115,7 @@ void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file, in
     entry->line = line;
     if (bufferClass == BMClassBand)
         BMtrace(BMTRACE_BANDS, "band buffer #%d at %p assigned by %s:%d\n",
-                static_cast<int>(entry - pool.entries), entry->buffer, file, line);
+                BMfoundEntry{bufferClass, entry}.number(), entry->buffer, file, line);
     else
         BMtrace(BMTRACE_BUFFERS, "BuffMgrGetBuffer: Returning %p\n", entry->buffer);
     return entry->buffer;
@@ -132,7 +132,7 @@ int BuffMgrReleaseBuffer(void *buffer, const char *file, int line)
     }
     if (!found.entry->in_use) {
         BMtrace(BMTRACE_FAULTS, "BuffMgrReleaseBuffer: %s #%d NOT held!\n",
-                BuffMgrClassName(found.buffer_class), found.index());
+                BuffMgrClassName(found.buffer_class), found.number());
         if (BMtracing(BMTRACE_FAULTS))
             BuffMgrPrintClassDetail(BMmanager.pools[found.buffer_class], file, line);
         return BM_NOT_FOUND;
@@ -141,10 +141,10 @@ int BuffMgrReleaseBuffer(void *buffer, const char *file, int line)
     found.entry->releaser = file;
     found.entry->released_line = line;
     if (found.buffer_class == BMClassBand)
-        BMtrace(BMTRACE_BANDS, "band buffer #%d released by %s:%d\n", found.index(), file, line);
+        BMtrace(BMTRACE_BANDS, "band buffer #%d released by %s:%d\n", found.number(), file, line);
     else
         BMtrace(BMTRACE_BUFFERS, "BuffMgrReleaseBuffer: releasing %s #%d\n",
-                BuffMgrClassName(found.buffer_class), found.index());
+                BuffMgrClassName(found.buffer_class), found.number());
     return BM_OK;
 }
 

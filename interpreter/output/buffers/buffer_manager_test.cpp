@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/memory_space.h"
 
@@ -91,6 +92,18 @@ TEST_F(BandBuffers, know_who_holds_them)
     EXPECT_EQ(BuffMgrReleaseBuffer(buffer), BM_NOT_FOUND);
     EXPECT_EQ(BuffMgrReleaseBuffer(this), BM_NOT_OURS);
     EXPECT_EQ(BuffMgrReleaseBuffer(nullptr), BM_NOT_OURS);
+}
+
+TEST_F(BandBuffers, have_the_same_number_in_all_traces)
+{
+    need(first_page, 1, 1000);
+    testing::internal::CaptureStderr();
+    DBGsetMask(DBGBUFFERMANAGER, ~0u);
+    BuffMgrReleaseBuffer(take());
+    DBGsetMask(DBGBUFFERMANAGER, 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::AllOf(testing::HasSubstr("band buffer #1 at "),
+                               testing::HasSubstr("band buffer #1 released ")));
 }
 
 TEST_F(BandBuffers, grow_around_those_that_are_held)

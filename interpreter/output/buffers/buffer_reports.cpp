@@ -88,7 +88,7 @@ const char *BuffMgrDescribeBuffer(const void *buffer)
     }
     const BMpoolEntry &entry = *found.entry;
     const char *name = BuffMgrClassName(found.buffer_class);
-    int number = found.index() + 1;
+    int number = found.number();
     if (entry.in_use)
         std::snprintf(text, sizeof text, "%s buffer #%d (%s:%d)", name, number, entry.file,
                       entry.line);

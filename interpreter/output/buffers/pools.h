@@ -61,7 +61,11 @@ struct BMfoundEntry {
     int buffer_class;    // a BMclass, or -1
     BMpoolEntry *entry;  // null when the buffer is none of ours
 
-    int index() const { return static_cast<int>(entry - BMmanager.pools[buffer_class].entries); }
+    // In traces: from 1 in each class.
+    int number() const
+    {
+        return static_cast<int>(entry - BMmanager.pools[buffer_class].entries) + 1;
+    }
 };
 
 BMfoundEntry BMfindEntry(const void *buffer);

@@ -150,7 +150,9 @@ private:
 
     DLresult record_cell(DLpatternDesc &pattern)
     {
-        pattern.context = BuildContextCreate(colorFormatK8, target.space, DL_NO_BUDGET, 0, 64);
+        constexpr int band_top = 0, band_height = 64;  // higher than all patterns
+        pattern.context =
+            BuildContextCreate(colorFormatK8, target.space, DL_NO_BUDGET, band_top, band_height);
         if (!pattern.context)
             return DL_ALLOCFAIL;
         random_program cell(*pattern.context, DLbox::ofSize(0, 0, pattern.width, pattern.height),

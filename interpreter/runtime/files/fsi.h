@@ -60,7 +60,7 @@ struct FSIdeviceOps {
 
 struct FSIpartition {
     std::uint32_t partblocks;  // its size in blocks; 0: absent
-    std::uint8_t devType;      // from 1
+    std::uint8_t devType;      // not used: the partition's `ops` do the work
     std::uint32_t formatSize;  // blocks, as FSIformat() notes them
     const char *name;
 };

@@ -29,7 +29,7 @@ struct STjobQueueInfo {
     std::uint32_t sidesComplete;
     std::uint32_t jobCopies;  // as the job asked
 
-    // Of the first page.
+    // How the job's first page was queued.
     std::uint32_t queueCopies;  // how often it is rendered
     std::uint32_t collatedFlag;
     std::uint32_t duplexedFlag;
@@ -49,7 +49,8 @@ struct STjob {
     IOchannel *qa;  // nothing uses it
     IOchannel *debug;
 
-    // Only noted: while the job runs, its channels' totals at the start; then its own bytes.
+    // Nothing reads these but job.cpp. While the job runs: what its channels had moved before it.
+    // Afterwards: what it has moved itself.
     std::uint32_t inputBytes;
     std::uint32_t outputBytes;
 

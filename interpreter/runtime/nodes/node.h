@@ -80,6 +80,14 @@ struct STapplicationHooks {
     int (*output)(STnode *node, void *state);
 };
 
+// What a node type asks of a thread of its own. This is recorded and traced, but has no effect: all
+// nodes share one thread.
+struct STnodeThread {
+    std::uint32_t typeFlag1 = 0, typeFlag2 = 0;  // nothing sets them
+    std::uint32_t stackSize = 0;                 // bytes; 0 stands for the usual size
+    std::uint16_t priority = 0;                  // 0 stands for the usual one
+};
+
 struct STnodeType {
     STnodeType *next;
     const char *name;   // of its pipeline too; not copied
@@ -87,13 +95,8 @@ struct STnodeType {
     STnodeInfo info;    // never called
     STnodeSniff sniff;  // null when the type takes no part in sniffing
 
-    // Recorded, but without effect: all nodes share one thread.
-    std::uint32_t typeFlag1;
-    std::uint32_t typeFlag2;
-    std::uint32_t stackSize;
-    std::uint16_t priority;
-    int preemptResources;
-
+    STnodeThread thread;
+    int preemptResources;    // without effect, too
     int permanentResources;  // its nodes may keep their state between jobs
     STapplicationHooks hooks;
 };
@@ -128,13 +131,10 @@ struct STnode {
 constexpr std::uint32_t NODE_USUAL_STACK_SIZE = 18000;
 constexpr std::uint16_t NODE_LANGUAGE_PRIORITY = 23;
 
-// Node types. nodeTypeCreate() returns null when memory is lacking. Its four numbers are recorded
-// only; a stack size or priority of 0 means the usual one.
+// Node types. nodeTypeCreate() returns null when memory is lacking.
 int nodeTypePrologue();
 STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info = nullptr,
-                           STnodeSniff sniff = nullptr, std::uint32_t typeFlag1 = 0,
-                           std::uint32_t typeFlag2 = 0, std::uint32_t stackSize = 0,
-                           std::uint16_t priority = 0);
+                           STnodeSniff sniff = nullptr, const STnodeThread &thread = {});
 int nodeTypeSetPreempt(STnodeType *nodeType, int preemptResources);
 int nodeTypeSetPermanent(STnodeType *nodeType, int permanentResources);
 const STapplicationHooks &nodeTypeGetHooks(const STnode *node);

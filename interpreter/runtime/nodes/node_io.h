@@ -1,8 +1,8 @@
 // node_io.h: how nodes read their job and answer its host.
 //
-// Results are byte counts, or a node event when the input has come to an end; then the node's
-// status says so too. NODE_INPUT_QUOTA_EXCEEDED is no end: consume, then read on. A node without a
-// channel has no input, and its output is dropped: the result is 0.
+// Results are byte counts, or a node event, which is negative (events.h), when the input has come
+// to an end; then the node's status says so too. NODE_INPUT_QUOTA_EXCEEDED is no end: consume, then
+// read on. A node without a channel has no input, and its output is dropped: the result is 0.
 #pragma once
 
 #include <cstdint>

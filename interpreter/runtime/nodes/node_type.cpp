@@ -23,12 +23,11 @@ int nodeTypePrologue()
 }
 
 STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, STnodeSniff sniff,
-                           std::uint32_t typeFlag1, std::uint32_t typeFlag2,
-                           std::uint32_t stackSize, std::uint16_t priority)
+                           const STnodeThread &thread)
 {
     DBGassert(name);
     DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeTypeCreate: %s, stack: %u, priority: %d\n", name,
-             stackSize, priority);
+             thread.stackSize, thread.priority);
     auto *nodeType = bitfieldNew<STnodeType>();
     if (!nodeType)
         return nullptr;
@@ -36,10 +35,11 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
     nodeType->task = task;
     nodeType->info = info;
     nodeType->sniff = sniff;
-    nodeType->typeFlag1 = typeFlag1;
-    nodeType->typeFlag2 = typeFlag2;
-    nodeType->stackSize = stackSize ? stackSize : NODE_USUAL_STACK_SIZE;
-    nodeType->priority = priority ? priority : usual_priority;
+    nodeType->thread = thread;
+    if (thread.stackSize == 0)
+        nodeType->thread.stackSize = NODE_USUAL_STACK_SIZE;
+    if (thread.priority == 0)
+        nodeType->thread.priority = usual_priority;
     listAppend(nodeTypes, nodeType);
     return nodeType;
 }

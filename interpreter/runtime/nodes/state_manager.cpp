@@ -222,8 +222,8 @@ int STPrologue()
 
     if (eventInstallHandler(stStateEventHandler, "state manager"))
         return -1;
-    // Its node only sends events, so it has no task. The flags are recorded only.
-    stState.nodeType = nodeTypeCreate("StateManager", nullptr, nullptr, nullptr, 0, 1);
+    // Its node only sends events, so it has no task.
+    stState.nodeType = nodeTypeCreate("StateManager", nullptr);
     if (!stState.nodeType)
         return -1;
     stState.jobFlusher = jobCreate("unassigned", "FLUSHER");

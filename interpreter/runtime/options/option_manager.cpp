@@ -130,22 +130,8 @@ void trace_string(const char *call, int option, int entity, const char *string)
                    length_of(string), string + 1);
 }
 
-}  // namespace
-
-OMcountedString::OMcountedString(std::string_view text)
-{
-    text = text.substr(0, capacity);
-    bytes[0] = static_cast<char>(text.size());
-    text.copy(bytes.data() + 1, text.size());
-}
-
-std::string_view OMcountedString::text() const
-{
-    return {bytes.data() + 1, static_cast<std::size_t>(length_of(bytes.data()))};
-}
-
-// Records.
-
+// Null, with a warning, when the entity doesn't have the option. An entity that doesn't exist or
+// has no options is fatal.
 const OMoption *OMpointing_record(int entity, int option)
 {
     DBGprint(DBGOPTIONS, OM_TRACE_RECORDS, "OMpointing_record(entityID %d, optionID %d)\n", entity,
@@ -162,6 +148,22 @@ const OMoption *OMpointing_record(int entity, int option)
     }
     return nullptr;
 }
+
+}  // namespace
+
+OMcountedString::OMcountedString(std::string_view text)
+{
+    text = text.substr(0, capacity);
+    bytes[0] = static_cast<char>(text.size());
+    text.copy(bytes.data() + 1, text.size());
+}
+
+std::string_view OMcountedString::text() const
+{
+    return {bytes.data() + 1, static_cast<std::size_t>(length_of(bytes.data()))};
+}
+
+// Records.
 
 const OMoption &OMrecordOf(int option, int entity)
 {

@@ -11,7 +11,9 @@
 
 namespace {
 
-constexpr int languages = 5;  // one more than there are slots for names
+// How many may be chosen. The last one has no slot for names: it gets the first names, as languages
+// with an empty slot do.
+constexpr int languages = 5;
 
 // Rows from id 1 on, with a name in up to four languages.
 constexpr const char *option_names[][4] = {

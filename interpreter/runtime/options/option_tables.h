@@ -69,7 +69,3 @@ const OMoption *OMfindOption(int option, int entity);
 
 // The same for code that knows what it asks for: an option that the entity doesn't have is fatal.
 const OMoption &OMrecordOf(int option, int entity);
-
-// Like OMfindOption(), but the entity comes first, null comes with a warning, and an entity that
-// doesn't exist or has no options is fatal.
-const OMoption *OMpointing_record(int entity, int option);

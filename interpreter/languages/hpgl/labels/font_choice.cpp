@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/languages/hpgl/commands.h"
 #include "interpreter/languages/hpgl/labels/label_font.h"
@@ -22,7 +23,6 @@ constexpr int last_style = 24;
 constexpr int pitch_tolerance = FONT_UNITS_PER_INCH / 4800;
 
 constexpr int first_stick_typeface = GL_STICK_TYPEFACE, last_stick_typeface = 50;
-constexpr int typeface_family_bits = 0xfff;  // the others name the vendor
 
 // The symbol sets that the stick fonts have in full, and those of which they have most characters.
 constexpr std::string_view own_symbol_sets[] = {"0E", "0U", "6Q", "8U"};
@@ -109,7 +109,7 @@ constexpr criterion criteria[] = {
      [](auto &request, auto &font) {
          if (!is_stick_typeface(request.typeface))
              return pcl_font;
-         return (font.typeface & typeface_family_bits) == request.typeface ? tie : stick_font;
+         return FRSfamilyOf(font.typeface) == request.typeface ? tie : stick_font;
      }},
     {"Location", [](auto &, auto &font) { return font.Origin == OrgRomSys ? tie : pcl_font; }},
 };

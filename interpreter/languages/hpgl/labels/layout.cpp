@@ -7,10 +7,10 @@
 #include "interpreter/languages/hpgl/labels/label.h"
 #include "interpreter/languages/hpgl/labels/label_font.h"
 #include "interpreter/languages/hpgl/plot.h"
+#include "interpreter/languages/pcl5/text.h"
 
 namespace {
 
-constexpr int shift_out = 14, shift_in = 15;
 constexpr int spaces_per_tab = 8;
 constexpr float tab_margin = 0.01f;  // a position this near to a stop is on it
 
@@ -98,9 +98,9 @@ private:
             pendingBackspace = false;
         if (code == '\t')
             tabulate();
-        if (code == shift_out)
+        if (code == SHIFT_OUT)
             select_font(GL_ALTERNATE_FONT);
-        if (code == shift_in)
+        if (code == SHIFT_IN)
             select_font(GL_STANDARD_FONT);
     }
 

@@ -24,7 +24,6 @@
 
 namespace {
 
-constexpr int roman_extension = PDIsymbolSet(0, 'E');
 constexpr int codes = 256;
 constexpr int deepest_call = 4;
 
@@ -88,7 +87,9 @@ font_file open_font(const char *name)
 
 int GLstickGlyphIndex(const GLstickGlyph &glyph)
 {
-    int table = glyph.symbolSet == roman_extension ? 0 : glyph.symbolSet == SYMSET_ASCII ? 1 : 2;
+    int table = glyph.symbolSet == SYMSET_ROMAN_EXTENSION ? 0
+                : glyph.symbolSet == SYMSET_ASCII         ? 1
+                                                          : 2;
     return glyph.code < codes
                ? fixed_font.at(index_tables + 2 * (table * codes + glyph.code)).le16()
                : 0;
@@ -133,11 +134,11 @@ void run_words(int index, GLstickPen &pen, int depth = 0)
 
 byte_reader GLpropStickProgram(int symbolSet, int code)
 {
-    bool has_7_bits = symbolSet == roman_extension || symbolSet == SYMSET_ASCII;
+    bool has_7_bits = symbolSet == SYMSET_ROMAN_EXTENSION || symbolSet == SYMSET_ASCII;
     if (code >= (has_7_bits ? codes / 2 : codes))
         return byte_reader{{}};
     // 0E has the upper half of the programs. Its codes up to LF draw the same as its blank.
-    int slot = symbolSet != roman_extension ? code : codes / 2 + (code <= '\n' ? ' ' : code);
+    int slot = symbolSet != SYMSET_ROMAN_EXTENSION ? code : codes / 2 + (code <= '\n' ? ' ' : code);
     byte_reader offsets = prop_font.at(program_offsets + 2 * slot);
     int start = offsets.le16(), end = offsets.le16();
     return prop_font.at(programs + start).nested(std::max(end - start, 0));

@@ -50,7 +50,7 @@ RefPtr<PALETTE> allocate_palette(const PALformat &format)
     if (palette)
         static_cast<PALformat &>(*palette) = format;
     else
-        PDI1waitForMemory();  // tells the host, as PDI1alloc() does by itself
+        PDI1waitForMemory();  // as PDI1alloc() does by itself
     return palette;
 }
 
