@@ -57,7 +57,7 @@ struct {
 void log_if_set(const char *name, std::uint32_t address)
 {
     if (std::uint32_t value = bus_read32(address))
-        JPEG_LOG(LOG_INFO, "jpeg.ut:  %-14s (%#x) = %#x\n", name, address, value);
+        JPEG_INFO("jpeg.ut:  %-14s (%#x) = %#x\n", name, address, value);
 }
 
 void log_pending_registers()
@@ -159,7 +159,7 @@ void reset_codec()
 // `control` is the value for JPEG_CR.
 void begin_test(const char *name, std::uint32_t control)
 {
-    JPEG_LOG(LOG_INFO, "jpeg.ut: Beginning %s()\n", name);
+    JPEG_INFO("jpeg.ut: Beginning %s()\n", name);
     bus_write32(JPEG_IRQ_EN, core_interrupts);
     reset_codec();
     bus_write32(JPEG_CR, control);
