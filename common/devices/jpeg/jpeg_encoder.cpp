@@ -48,6 +48,7 @@ void _setup_encoder_info(jpeg_session_t &session)
     jpeg_info_t &info = session.info;
     jpeg_req_t &req = session.setup;
     info.planes = req.density;
+    // jpeg_hw_compress() rounds the aligned sizes up later. The strip compressor leaves them so.
     info.mcu_aligned_image_width = info.line_width = info.image_width = req.width;
     info.mcu_aligned_image_height = info.image_height = req.height;
     info.mcu_width = req.mcu_width;
