@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int staging_size = 512 * KiB;
-constexpr int output_size = 16 * KiB;  // a white page in grey at 300 dpi has some 100 KiB
+constexpr int output_size = 16 * KiB;  // the client gets it each time it is full
 constexpr int fallback_quality = 75;
 constexpr int packing = 1;  // which the driver only keeps
 constexpr std::uint8_t white = 0xFF;
