@@ -134,5 +134,5 @@ enum pipp_test : std::uint32_t {
     pipp_test_windows_of_four_byte_pixels = 6,
     pipp_test_bypass = 7,
 };
-// `number` is a pipp_test, or what a user takes for one. `color` is for pipp_test_one_color.
+// `number` is a pipp_test; any other is refused. `color` is for pipp_test_one_color.
 void pipp_run_test(std::uint32_t number, pipp_test_color color);
