@@ -22,6 +22,7 @@ namespace {
 constexpr unsigned highest_engine_speed = machine::mechanism_clock::highest_speed;
 constexpr unsigned highest_scanner_speed = machine::scanner_pace::highest_speed;
 
+// CMakeLists.txt makes help.inc from help.txt.
 constexpr std::string_view help =
 #include "help.inc"
     ;

@@ -82,6 +82,21 @@ void write_info_sector(std::uint8_t *info)
     put16(info + fskit_signature_place, fskit_signature);
 }
 
+// The first two entries belong to no cluster: one holds the medium's byte, below set bits, the
+// other an end mark. With 32 bits, the third ends the chain of the root directory.
+void write_first_entries(std::uint8_t *table, unsigned entry_bits)
+{
+    std::uint32_t end_mark = fat_geometry{.entry_bits = entry_bits}.end_mark();
+    std::uint32_t medium = (end_mark & ~0xFFu) | fixed_medium;
+    if (entry_bits == 32) {
+        put32(table, medium);
+        put32(table + 4, end_mark);
+        put32(table + 8, end_mark);
+    } else {
+        put32(table, end_mark << entry_bits | medium);
+    }
+}
+
 }  // namespace
 
 bool fat_read_geometry(const std::uint8_t *boot, std::uint32_t sectors, fat_geometry &geometry)
@@ -147,16 +162,8 @@ int fat_format(const fskit_drive &drive)
     fat_sector sector{drive};
     for (std::uint32_t number = 1; number < root_start + root_sectors; ++number) {
         sector.clear(number);
-        if (number == reserved || number == reserved + table_sectors) {
-            // The first two entries belong to no cluster. With 32 bits, the third ends the chain of
-            // the root directory.
-            put32(sector.at(0), (is_32                     ? 0x0FFFFF00
-                                 : chosen.entry_bits == 16 ? 0xFFFFFF00
-                                                           : 0xFFFF00) |
-                                    fixed_medium);
-            put32(sector.at(4), is_32 ? 0x0FFFFFFF : 0);
-            put32(sector.at(8), is_32 ? 0x0FFFFFFF : 0);
-        }
+        if (number == reserved || number == reserved + table_sectors)
+            write_first_entries(sector.at(0), chosen.entry_bits);
         if (is_32 && number == info_sector)
             write_info_sector(sector.at(0));
         if (is_32 && number == copy_sector)

@@ -117,7 +117,7 @@ private:
     std::mutex lock_;
     std::condition_variable arrived_;
     std::optional<const task *> given_;  // null: the callback has ended
-    bool dismissed_ = false;
+    bool dismissed_ = false;  // set by the core's host thread, which may read it without the lock
 
     // Used by the core's host thread only.
     std::optional<machine::outside_work> at_work_;

@@ -1,5 +1,6 @@
 #include "kits/tcpip/ipv4.h"
 
+#include "kits/tcpip/dhcp_options.h"
 #include "kits/tcpip/diagnostics.h"
 #include "kits/tcpip/lan_fixture.h"
 #include "kits/tcpip/resolver.h"
@@ -9,8 +10,6 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
-
-constexpr std::uint8_t option_requested_address = 50, option_fqdn = 81;
 
 std::vector<int> results;  // what the callbacks below were given
 

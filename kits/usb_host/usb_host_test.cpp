@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t capability_base = 0xFC001100;  // of the board's host port
 constexpr unsigned host_interrupt = 5;
 constexpr std::uint16_t vendor = 0x1234;
-constexpr machine::usb_endpoint bulk_in{.number = 1, .is_in = true};  // of the echo_module
+constexpr machine::usb_endpoint bulk_in{.number = 1, .is_in = true};  // of the bulk_module
 
 rtu_device *found;
 unsigned arrivals, departures;
@@ -44,7 +44,7 @@ protected:
         return rtu_open_pipe(found, rtu_get_endpoint_descriptor(interface, endpoint), max_pending);
     }
 
-    echo_module module{vendor};
+    bulk_module module{vendor};
     const rtu_config_descriptor *config = nullptr;
     const rtu_interface_descriptor *interface = nullptr;
     char buffer[64] = {};
@@ -78,7 +78,7 @@ std::vector<std::uint8_t> configuration(std::uint16_t total_length)
 }
 
 // Each read of the configuration gets the next answer; the last one stays.
-struct odd_module : echo_module {
+struct odd_module : bulk_module {
     explicit odd_module(std::vector<std::vector<std::uint8_t>> answers)
         : answers{std::move(answers)}
     {
@@ -128,11 +128,11 @@ TEST_F(UsbHost, carries_transfers_both_ways)
     EXPECT_EQ(RTUIOWait(out, &ended), 5);
     EXPECT_THAT(module.taken, testing::ElementsAre("world"));
 
-    constexpr std::uint8_t vendor_in = 0xC0, unknown_request = echo_module::known_request + 1;
+    constexpr std::uint8_t vendor_in = 0xC0, unknown_request = bulk_module::known_request + 1;
     std::uint8_t answer[2];
     rtu_pipe *control = rtu_open_pipe(found, nullptr, 1);
-    EXPECT_EQ(RTUSendSetup(control, vendor_in, echo_module::known_request, 0, 0, 2, answer), 2);
-    EXPECT_THAT(answer, testing::ElementsAreArray(echo_module::known_answer));
+    EXPECT_EQ(RTUSendSetup(control, vendor_in, bulk_module::known_request, 0, 0, 2, answer), 2);
+    EXPECT_THAT(answer, testing::ElementsAreArray(bulk_module::known_answer));
     EXPECT_EQ(RTUSendSetup(control, vendor_in, unknown_request, 0, 0, 2, answer),
               RTU_ERROR_STALLED);
 }

@@ -111,9 +111,16 @@ answer load(print_engine &engine, arguments words)
     if (!count)
         return wrong_usage;
     std::optional<paper_size> size = parse_paper(words[0]);
-    if (!size)
-        return {answer::refused,
-                "The tray takes " + names_of(papers) + ", or 76x135 to 216x356 (millimetres).\n"};
+    if (!size) {
+        auto text = [](unsigned width, unsigned length) {
+            return std::to_string(width) + "x" + std::to_string(length);
+        };
+        return {answer::refused, "The tray takes " + names_of(papers) + ", or " +
+                                     text(print_engine::least_width, print_engine::least_length) +
+                                     " to " +
+                                     text(print_engine::most_width, print_engine::most_length) +
+                                     " (millimetres).\n"};
+    }
     engine.load({{*size, *count}});
     return done;
 }

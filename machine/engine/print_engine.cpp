@@ -32,9 +32,10 @@ constexpr unsigned high_voltage_pwm_blocks[] = {3, developer_pwm_block, 4};
 enum adc_input : unsigned { adc_fuser, adc_room, adc_motor_supply };
 constexpr double motor_supply_volts = 24.0 / 11;  // behind its divider
 
-// engine_verbs.cpp tells these limits to the operator.
-constexpr paper_size smallest_paper{dots_of_mm(76), dots_of_mm(135)};
-constexpr paper_size largest_paper{dots_of_mm(216), dots_of_mm(356)};
+constexpr paper_size smallest_paper{dots_of_mm(print_engine::least_width),
+                                    dots_of_mm(print_engine::least_length)};
+constexpr paper_size largest_paper{dots_of_mm(print_engine::most_width),
+                                   dots_of_mm(print_engine::most_length)};
 
 paper_size fit_into_tray(paper_size size)
 {

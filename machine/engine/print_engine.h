@@ -51,7 +51,9 @@ public:
         paper_size size;
         unsigned count = 0;
     };
-    // Whether the tray is made for such paper.
+    // The smallest and the largest paper that the tray is made for, in millimetres.
+    static constexpr unsigned least_width = 76, least_length = 135;
+    static constexpr unsigned most_width = 216, most_length = 356;
     static bool takes(paper_size size);
     // Replaces what is in the tray. Without a stack the paper is endless and always of the size
     // that the firmware expects, and a cartridge that runs low is replaced.

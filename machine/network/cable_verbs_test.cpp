@@ -9,7 +9,7 @@ class CableVerbs : public board_test {};
 TEST_F(CableVerbs, take_out_the_cable_or_the_wifi_module)
 {
     using answer = machine::printer_operator::answer;
-    echo_module module;
+    bulk_module module;
     board.usb_host().plug(module);
     board.ethernet().connect([](machine::frame_view) {});
     EXPECT_EQ(board.person().carry_out("unplug wifi").result, answer::done);

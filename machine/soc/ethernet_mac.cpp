@@ -187,6 +187,7 @@ void ethernet_mac::write(std::uint32_t offset, std::uint32_t value)
 void ethernet_mac::reset()
 {
     registers_ = {};
+    receive_suspended_ = false;
     mdio_ends_.cancel();
     transmit_ends_.cancel();
     begin_receive();

@@ -7,13 +7,13 @@
 #include "machine/usb/host_port.h"
 
 // What arrives on OUT endpoint 2 is kept; say() sends on IN endpoint 1.
-class echo_module : public machine::usb_module {
+class bulk_module : public machine::usb_module {
 public:
     // The only request of its own, and the answer to it.
     static constexpr std::uint8_t known_request = 5;
     static constexpr std::uint8_t known_answer[] = {0xCA, 0xFE};
 
-    explicit echo_module(std::uint16_t vendor = 0x1234, std::uint16_t product = 0x5678)
+    explicit bulk_module(std::uint16_t vendor = 0x1234, std::uint16_t product = 0x5678)
     {
         // idVendor and idProduct.
         device_[8] = static_cast<std::uint8_t>(vendor);

@@ -101,7 +101,7 @@ void write_device(byte_writer &out, const usbip_description &described)
 
 void usbip_session::receive(byte_span data)
 {
-    if (state_ == state::attaching)
+    if (state_ == state::answering)
         close();  // a client must wait for its answer
     if (state_ == state::closed)
         return;
@@ -110,7 +110,7 @@ void usbip_session::receive(byte_span data)
     auto take_message = [&] {
         if (state_ == state::greeting)
             return take_request(in);
-        return state_ == state::importing && take_command(in);
+        return state_ == state::imported && take_command(in);
     };
     // Carries out the whole messages. The bytes of one that is incomplete stay for the next call.
     std::size_t taken = 0;
@@ -128,7 +128,7 @@ bool usbip_session::take_request(byte_reader &in)
     std::string_view bus_id = in.text(code == request_import ? bus_id_size : 0);
     if (in.failed())
         return false;
-    state_ = state::attaching;
+    state_ = state::answering;
     if (its_version != version || (code != request_list && code != request_import))
         close();
     else if (code == request_list && device_.user)
@@ -197,7 +197,7 @@ void usbip_session::answer_import(std::uint32_t status)
             write_device(out, device_.description);
     }));
     if (status == import_done)
-        state_ = state::importing;
+        state_ = state::imported;
     else
         close();
 }

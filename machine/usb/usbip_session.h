@@ -45,10 +45,10 @@ public:
     // Takes what the client has sent, in any pieces.
     void receive(byte_span data);
     // Whether the client has the cable, after an import.
-    bool has_device() const { return state_ == state::importing; }
+    bool has_device() const { return state_ == state::imported; }
 
 private:
-    enum class state { greeting, attaching, importing, closed };
+    enum class state { greeting, answering, imported, closed };
 
     // These return false when the message isn't whole yet.
     bool take_request(byte_reader &in);

@@ -119,13 +119,13 @@ TEST_F(Cdma, calls_back_once_when_all_has_arrived)
     EXPECT_EQ(CdmaClose(channel), 0);
 }
 
-TEST_F(Cdma, fills_whole_cache_lines_from_a_device)
+TEST_F(Cdma, fills_memory_from_a_device_only_from_a_cache_line_on)
 {
     cdma_handle_t channel = open(from_device);
     bus_write8(data_register, 0x5A);
     EXPECT_EQ(
-        CdmaTransfer(channel, data_register, bus_address(target + 4), 8, 0, count, &completions),
-        0);
+        CdmaTransfer(channel, data_register, bus_address(target + 4), 8, 0, count, &completions), 0)
+        << "it doesn't begin at a cache line";
     make_device_ready();
     EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(target), 8, 0, nullptr, nullptr), 8);
     EXPECT_EQ(std::ranges::count(target, 0x5A), 8);

@@ -3,10 +3,11 @@
 
 #include <cstdint>
 
+// In this product a bank's place in the configuration, its number and its index are all the same.
 struct efuse_bank_t {
     std::uint32_t base;   // of its registers
     std::uint32_t bank;   // its number
-    std::uint32_t index;  // by which efuse_bank_id() finds the number
+    std::uint32_t index;  // what it is for isn't known
 };
 unsigned efuse_bank_count();
 // `bank_num` counts from 0, by the address of the registers. Returns 0.

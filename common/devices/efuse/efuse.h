@@ -10,5 +10,5 @@ unsigned efuse_table_load();
 
 // The address of the registers of the bank at this place in the configuration.
 std::uint32_t efuse_bank_base(unsigned position);
-// The number of the bank to which the configuration gives this `index`.
+// The number of the bank that has this `index` (see efuse_config.h).
 std::uint32_t efuse_bank_id(unsigned index);

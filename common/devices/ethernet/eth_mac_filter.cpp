@@ -39,7 +39,8 @@ address_words words_of(const eth_address &address)
     return {in.le32(), in.le16()};
 }
 
-// The MAC takes the address over when the low word is written.
+// The low word comes last: the MAC may take a new address over only when that is written. To free a
+// slot, it is enough to clear the enable bit in the high word.
 void write_slot(unsigned slot, const eth_address &address, std::uint32_t control)
 {
     auto [low, high] = words_of(address);

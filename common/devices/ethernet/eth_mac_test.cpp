@@ -4,6 +4,7 @@
 #include <set>
 
 #include "common/base/memory/memory.h"
+#include "common/devices/ethernet/eth_mac_context.h"
 #include "common/devices/ethernet/eth_phy.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/network/packets.h"
@@ -229,6 +230,18 @@ TEST_F(EthMac, recovers_from_a_shortage_of_buffers)
     caller.most_lent = 1000;
     for (unsigned i = 0; i < 2 * ring_size; ++i)
         EXPECT_TRUE(is_heard(own));
+}
+
+TEST_F(EthMac, forgets_the_full_ring_at_a_reset)
+{
+    constexpr unsigned waiting = 3, suspended = 4;
+    auto state = [] { return gmac_rx_state(gmac_read(gmac_status)); };
+    for (unsigned i = 0; i <= ring_size; ++i)
+        arrive(plain_frame(own, 1));
+    EXPECT_EQ(state(), suspended);
+    gmac_write(gmac_bus_mode, 1);  // a software reset
+    gmac_set_bits(gmac_operation_mode, gmac_start_rx);
+    EXPECT_EQ(state(), waiting);
 }
 
 TEST_F(EthMac, filters_by_slot_and_then_by_hash)

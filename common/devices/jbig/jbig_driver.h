@@ -97,10 +97,14 @@ void jbig_post_event(const jbig_block_t &block, jbig_event event, std::uint32_t 
 // Forgets the events that the thread hasn't taken yet.
 void jbig_drop_events(const jbig_block_t &block);
 
-// Registers "jbig" and "jbigapi".
+// --- jbig_cmd.cpp and jbig_power.cpp
+
+// Registers the commands "jbig" and "jbigapi".
 void jbig_cmd_init();
 // Registers the power driver "jbig".
 void jbig_pwr_init();
+
+// --- tracing
 
 // Logs the entry to and the exit from the function that holds it.
 class jbig_trace {

@@ -50,7 +50,7 @@ int jpeg_dev_init(int number_of_cores)
     DBG_ASSERT(number_of_cores == 1);
     if (tx_mutex_create(codec_lock, "jpeg_dev", true) == TX_SUCCESS)
         return 1;
-    JPEG_ERROR("jpeg.dev: %s() failed to initialize\n");
+    JPEG_ERROR("jpeg.dev: %s() failed to initialize\n", __func__);
     return 0;
 }
 
@@ -98,7 +98,7 @@ int jpeg_hw_init()
 {
     if (!std::exchange(is_started, true))
         jpeg_dev_init(1);
-    JPEG_TRACE("jpeg.dev: %s() ..\n");
+    JPEG_NOTE("jpeg.dev: %s() ..\n", __func__);
     return 0;
 }
 
@@ -106,20 +106,20 @@ jpeg_dev_desc_t *jpeg_open(std::uint32_t mode)
 {
     jpeg_dev_desc_t *dev = mode & JPEG_SESS_MODE_ENCODE ? &encoder : jpeg_get_dev_desc(mode);
     if (mode & ~all_mode_bits || !dev) {
-        JPEG_ERROR("jpeg.dev: %s(%#x) invalid mode\n", mode);
+        JPEG_ERROR("jpeg.dev: %s(%#x) invalid mode\n", __func__, mode);
         return nullptr;
     }
     if (!(mode & mode_waits)) {
-        JPEG_ERROR("jpeg.dev: %s(%#x) %s busy\n", mode, dev->name);
+        JPEG_ERROR("jpeg.dev: %s(%#x) %s busy\n", __func__, mode, dev->name);
         return nullptr;
     }
-    JPEG_TRACE("jpeg.dev: %s(%#x) waiting..\n", mode);
+    JPEG_NOTE("jpeg.dev: %s(%#x) waiting..\n", __func__, mode);
     tx_mutex_get(codec_lock, TX_WAIT_FOREVER);
-    JPEG_TRACE("jpeg.dev: %s(%#x) available..\n", mode);
+    JPEG_NOTE("jpeg.dev: %s(%#x) available..\n", __func__, mode);
     // The lock is recursive, so a thread gets here although it has a device open. It can't have
     // two.
     if (encoder.driver_open || decoder.driver_open) {
-        JPEG_ERROR("jpeg.dev: %s(%#x) failed to acquire %s\n", mode, dev->name);
+        JPEG_ERROR("jpeg.dev: %s(%#x) failed to acquire %s\n", __func__, mode, dev->name);
         tx_mutex_put(codec_lock);
         return nullptr;
     }
@@ -136,10 +136,10 @@ int jpeg_hw_close(jpeg_dev_desc_t *dev)
     if (!dev)
         return -1;
     if (!dev->driver_open) {
-        JPEG_TRACE("jpeg.dev: %s( %s ) x%x NOT busy, ignored ..\n", dev->name, dev);
+        JPEG_NOTE("jpeg.dev: %s( %s ) x%x NOT busy, ignored ..\n", __func__, dev->name, dev);
         return 0;
     }
-    JPEG_TRACE("jpeg.dev: %s(%#x) busy -> relinquish %s\n", dev, dev->name);
+    JPEG_NOTE("jpeg.dev: %s(%#x) busy -> relinquish %s\n", __func__, dev, dev->name);
     jpeg_release_irq();
     jpeg_stop_hw(*dev);
     tx_event_flags_delete(dev->events);
@@ -147,14 +147,14 @@ int jpeg_hw_close(jpeg_dev_desc_t *dev)
     tx_mutex_delete(dev->lock);
     dev->driver_open = false;
     tx_mutex_put(codec_lock);
-    JPEG_TRACE("jpeg.dev: %s(%#x) %s available!\n", dev, dev->name);
+    JPEG_NOTE("jpeg.dev: %s(%#x) %s available!\n", __func__, dev, dev->name);
     return 0;
 }
 
 int jpeg_dev_close(jpeg_dev_desc_t *dev)
 {
-    JPEG_TRACE("jpeg.dev: %s(%#x) %s\n", dev, jpeg_dev_name(dev));
-    JPEG_TRACE("jpeg.dev: %s(%#x) %s ignored\n", dev, jpeg_dev_name(dev));
+    JPEG_NOTE("jpeg.dev: %s(%#x) %s\n", __func__, dev, jpeg_dev_name(dev));
+    JPEG_NOTE("jpeg.dev: %s(%#x) %s ignored\n", __func__, dev, jpeg_dev_name(dev));
     return 0;
 }
 
@@ -164,7 +164,7 @@ jpeg_dev_desc_t *jpeg_get_dev_desc(std::uint32_t which)
     jpeg_dev_desc_t *dev = direction == encoder.capability   ? &encoder
                            : direction == decoder.capability ? &decoder
                                                              : nullptr;
-    JPEG_TRACE("jpeg.dev: %s(%d) dev %s\n", which, dev ? dev->lock_name : "<no hw>");
+    JPEG_NOTE("jpeg.dev: %s(%d) dev %s\n", __func__, which, dev ? dev->lock_name : "<no hw>");
     return dev;
 }
 
@@ -181,11 +181,11 @@ const char *jpeg_dev_name(const jpeg_dev_desc_t *dev)
 jpeg_dev_desc_t *jpeg_attach_dev(jpeg_session_t *session, jpeg_dev_desc_t *dev)
 {
     if (!session) {
-        JPEG_ERROR("jpeg.dev: %s(0x0) NO session\n");
+        JPEG_ERROR("jpeg.dev: %s(0x0) NO session\n", __func__);
     } else if (!dev) {
-        JPEG_ERROR("jpeg.dev: %s(%#x) NO dev\n", session);
+        JPEG_ERROR("jpeg.dev: %s(%#x) NO dev\n", __func__, session);
     } else if (dev != &encoder && dev != &decoder) {
-        JPEG_ERROR("jpeg.dev: %s(%#x) invalid dev %#x\n", session, dev);
+        JPEG_ERROR("jpeg.dev: %s(%#x) invalid dev %#x\n", __func__, session, dev);
         jpeg_add_session_err(session, jpeg_err_general);
     } else {
         return std::exchange(session->dev, dev);
@@ -196,10 +196,10 @@ jpeg_dev_desc_t *jpeg_attach_dev(jpeg_session_t *session, jpeg_dev_desc_t *dev)
 int jpeg_detach_dev(jpeg_session_t *session)
 {
     if (!session) {
-        JPEG_ERROR("jpeg.dev: %s() NO session\n");
+        JPEG_ERROR("jpeg.dev: %s() NO session\n", __func__);
         return 0;
     }
-    JPEG_TRACE("%s() dev:%#x\n", session->dev);
+    JPEG_NOTE("%s() dev:%#x\n", __func__, session->dev);
     jpeg_hw_close(std::exchange(session->dev, nullptr));
     return 0;
 }
@@ -207,7 +207,7 @@ int jpeg_detach_dev(jpeg_session_t *session)
 int jpeg_hw_idle(jpeg_session_t *session)
 {
     if (session) {
-        JPEG_TRACE("jpeg.dev: %s(%#x) detach dev %#x\n", session, session->dev);
+        JPEG_NOTE("jpeg.dev: %s(%#x) detach dev %#x\n", __func__, session, session->dev);
         jpeg_detach_dev(session);
     }
     return -1;
@@ -218,11 +218,11 @@ int jpeg_get_dev_status(jpeg_session_t *session, int *status)
     if (!session)
         return -1;
     if (const jpeg_dev_desc_t *dev = session->dev; dev && dev->err != 0)
-        JPEG_TRACE("jpeg.dev: %s(%#x) err %d (status %d) %s(capability %#x lock %#x)\n", session,
-                   dev->err, dev->status, dev->lock_name, dev->capability, &dev->lock);
+        JPEG_NOTE("jpeg.dev: %s(%#x) err %d (status %d) %s(capability %#x lock %#x)\n", __func__,
+                  session, dev->err, dev->status, dev->lock_name, dev->capability, &dev->lock);
     else if (dev)
-        JPEG_TRACE("jpeg.dev: %s(%#x) status %d %s(capability %#x lock %#x)\n", session,
-                   dev->status, dev->lock_name, dev->capability, &dev->lock);
+        JPEG_NOTE("jpeg.dev: %s(%#x) status %d %s(capability %#x lock %#x)\n", __func__, session,
+                  dev->status, dev->lock_name, dev->capability, &dev->lock);
     if (status)
         *status = -1;
     return 0;
@@ -234,7 +234,7 @@ bool jpeg_record_failures(jpeg_session_t &session, std::span<const jpeg_failure>
     bool found = false;
     for (const jpeg_failure &each : failures) {
         if (events & each.events) {
-            JPEG_LOG(LOG_ERR, each.log, events);
+            JPEG_ERROR(each.log, events);
             jpeg_add_session_err(&session, each.errors);
             found = true;
         }
@@ -248,7 +248,7 @@ void jpeg_reset_hw(jpeg_dev_desc_t *dev)
 {
     if (!dev)
         return;
-    JPEG_TRACE("jpeg.dev: %s(%#x) @ %#x\n", dev, jpeg_core_base);
+    JPEG_NOTE("jpeg.dev: %s(%#x) @ %#x\n", __func__, dev, jpeg_core_base);
     jpeg_set_cr(jpeg_cr_reset, true);
     cpu_spin_delay_usec(reset_usec);
     jpeg_set_cr(jpeg_cr_reset, false);
@@ -258,9 +258,9 @@ void jpeg_select_auto_header(jpeg_dev_desc_t &dev)
 {
     jpeg_reset_hw(&dev);
     if (&dev == &encoder)
-        JPEG_TRACE("jpeg.hw.enc: %s() encoded header reset\n");
+        JPEG_NOTE("jpeg.hw.enc: %s() encoded header reset\n", __func__);
     else
-        JPEG_TRACE("jpeg.hw.dec: %s() decoded header reset\n");
+        JPEG_NOTE("jpeg.hw.dec: %s() decoded header reset\n", __func__);
     jpeg_set_cr(jpeg_cr_header, true);
 }
 
@@ -270,8 +270,8 @@ void jpeg_reset_hw_dma(std::uint32_t udma)
         return;
     const std::uint32_t before = bus_read32(udma + UDMA_USR);
     udma_pulse_enable(udma + UDMA_UCR);
-    JPEG_TRACE("jpeg.hw.dma: %s(%#x) status %#x -> %#x\n", udma, before,
-               bus_read32(udma + UDMA_USR));
+    JPEG_NOTE("jpeg.hw.dma: %s(%#x) status %#x -> %#x\n", __func__, udma, before,
+              bus_read32(udma + UDMA_USR));
 }
 
 void jpeg_stop_hw(jpeg_dev_desc_t &dev)

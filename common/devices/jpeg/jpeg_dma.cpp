@@ -25,7 +25,8 @@ jpeg_link_t *make_chain(const void *buffer, int length, int link_length)
     const int count = links_for(length, link_length);
     auto *links = static_cast<Link *>(jpeg_calloc_uncached(count * sizeof(Link)));
     if (!links) {
-        JPEG_ERROR("jpeg.hw.dma: %s() failed %d byte desc allocation\n", count * sizeof(Link));
+        JPEG_ERROR("jpeg.hw.dma: %s() failed %d byte desc allocation\n", __func__,
+                   count * sizeof(Link));
         return nullptr;
     }
     for (int i = 0; i < count; ++i) {
@@ -69,21 +70,21 @@ jpeg_link_t *setup_pogo_dma_chain(jpeg_session_t &session, const jpeg_strip_desc
         std::min<std::int64_t>(row_bytes(session, strip) * mcu_height,
                                jpeg_get_session_limit(&session, JPEG_SESS_MAX_DMA_BYTES));
     if (!buffer || length <= 0 || link_length <= 0) {
-        JPEG_ERROR("jpeg.hw.dma: %s(%#x) no data\n", &session);
+        JPEG_ERROR("jpeg.hw.dma: %s(%#x) no data\n", __func__, &session);
         return fail(session, jpeg_err_missing);
     }
     const int links = links_for(strip.lines, mcu_height);
     const int last_length = static_cast<int>((length - 1) % link_length + 1);
     const std::int64_t covered = (links - 1) * link_length + last_length;
     if (covered != length) {
-        JPEG_ERROR("jpeg.hw.dma: %s() (%d-1) * %d + %d  = %d (delta %d)\n", links,
+        JPEG_ERROR("jpeg.hw.dma: %s() (%d-1) * %d + %d  = %d (delta %d)\n", __func__, links,
                    static_cast<int>(link_length), last_length, static_cast<int>(covered),
                    static_cast<int>(covered - length));
         return fail(session, jpeg_err_jpeg_length | (covered > length ? jpeg_err_short_input : 0u));
     }
     if (last_length != link_length)
-        JPEG_TRACE("jpeg.hw.dma: %s(%s) last (partial) pogo/dma strip len (%#x) %d of %d (%#x)\n",
-                   jpeg_dev_name(session.dev), last_length, last_length, length, length);
+        JPEG_NOTE("jpeg.hw.dma: %s(%s) last (partial) pogo/dma strip len (%#x) %d of %d (%#x)\n",
+                  __func__, jpeg_dev_name(session.dev), last_length, last_length, length, length);
     jpeg_link_t *chain = jpeg_make_pogo_chain(buffer, length, static_cast<int>(link_length));
     link_count = chain ? links : 0;
     return chain;
@@ -116,10 +117,12 @@ int calc_bytes_transferred(const jpeg_session_t &session, std::uint32_t udma,
         bus_read32(udma + UDMA_UBAR) + (bus_read32(udma + UDMA_UBLR) & burst_length_mask);
     const int bytes = static_cast<int>(end - bus_address(start));
     if (jpeg_udma_is_last(udma))
-        JPEG_TRACE("jpeg.hw.dma: %s() last dma'd byte @ %#x (%d bytes)\n", end, bytes);
+        JPEG_NOTE("jpeg.hw.dma: %s() last dma'd byte @ %#x (%d bytes)\n", __func__, end, bytes);
     else
-        JPEG_TRACE("jpeg.hw.dma: %s() NOT last pogo/odma dma @ %#x (%d bytes)\n", end, bytes);
-    JPEG_TRACE("jpeg.hw.dma: %s(%#x) %d-byte%s transfer\n", &session, bytes, jpeg_plural(bytes));
+        JPEG_NOTE("jpeg.hw.dma: %s() NOT last pogo/odma dma @ %#x (%d bytes)\n", __func__, end,
+                  bytes);
+    JPEG_NOTE("jpeg.hw.dma: %s(%#x) %d-byte%s transfer\n", __func__, &session, bytes,
+              jpeg_plural(bytes));
     return bytes;
 }
 
@@ -165,7 +168,7 @@ jpeg_link_t *setup_idma(jpeg_session_t &session, jpeg_strip_desc_t &strip, std::
         length = session.source().length;
     }
     if (!buffer || length <= 0) {
-        JPEG_ERROR("jpeg.hw.dma: %s(%#x) no data\n", &session);
+        JPEG_ERROR("jpeg.hw.dma: %s(%#x) no data\n", __func__, &session);
         return fail(session, jpeg_err_io | jpeg_err_short_input);
     }
     cpu_dcache_clean_range(buffer, length);
@@ -178,22 +181,23 @@ jpeg_link_t *setup_odma(jpeg_session_t &session, jpeg_strip_desc_t &strip, std::
     const std::uint32_t line = cpu_get_dcache_line_size();
     if (!buffer || length <= 0 || bus_address(buffer) % line != 0) {
         JPEG_ERROR("jpeg.hw.dma: %s(%#x) no buffer %#x or insufficient byte-length %d -- err!\n",
-                   &session, buffer, length);
+                   __func__, &session, buffer, length);
         return fail(session, jpeg_err_no_output);
     }
     cpu_dcache_invalidate_range(buffer, length - length % line);
     if (encodes(session)) {
         const int most = jpeg_get_session_limit(&session, JPEG_SESS_MAX_DST_BUFFER_LEN);
         if (length > most)
-            JPEG_TRACE("jpeg.hw.dma: %s() requested area %d > %d max bytes\n", length, most);
+            JPEG_NOTE("jpeg.hw.dma: %s() requested area %d > %d max bytes\n", __func__, length,
+                      most);
         return setup_udma_chain(session, buffer, std::min(length, most), strip.output_links);
     }
     JPEG_NOTE("----w:%d p:%d bbp:%d l:%d\n", strip.row_width, session.video_line_padding,
               strip.density, strip.lines);
     const std::int64_t need = row_bytes(session, strip) * strip.lines;
     if (need > length)
-        JPEG_TRACE("jpeg.hw.dma: %s() strip bytes %d > %d req bytes (override!)\n",
-                   static_cast<int>(need), length);
+        JPEG_NOTE("jpeg.hw.dma: %s() strip bytes %d > %d req bytes (override!)\n", __func__,
+                  static_cast<int>(need), length);
     return setup_pogo_dma_chain(session, strip, buffer,
                                 static_cast<int>(std::min<std::int64_t>(need, length)),
                                 strip.output_links);

@@ -34,7 +34,7 @@ void show_first_and_last(const jpeg_link_t *link, Show show)
         if (number <= links_shown_first || is_last)
             show(*link, number, is_last ? "(last/eoi)" : "");
         else if (number == links_shown_first + 1)
-            JPEG_LOG(LOG_ERR, "jpeg.hw.dbg: ...\n");
+            JPEG_ERROR("jpeg.hw.dbg: ...\n");
     }
 }
 
@@ -83,22 +83,23 @@ void show_jpeg_req(const jpeg_req_t *req)
 {
     if (!req)
         return;
-    JPEG_TRACE("jpeg.hw.dbg: %s() %s image mcu %d bytes %d x %d lines\n",
-               req->is_encode ? "enc" : "dec", req->mcu_height, req->width, req->height);
+    JPEG_NOTE("jpeg.hw.dbg: %s() %s image mcu %d bytes %d x %d lines\n", __func__,
+              req->is_encode ? "enc" : "dec", req->mcu_height, req->width, req->height);
     if (!req->strip)
         return;
-    JPEG_TRACE("jpeg.hw.dbg: %s() strip %d lines\n", req->strip->lines);
+    JPEG_NOTE("jpeg.hw.dbg: %s() strip %d lines\n", __func__, req->strip->lines);
     show_jpeg_strip_desc(req->strip);
 }
 
 void show_jpeg_strip_desc(const jpeg_strip_desc_t *strip)
 {
     if (!strip) {
-        JPEG_TRACE("jpeg.hw.dbg: %s() NO strip(s)..\n");
+        JPEG_NOTE("jpeg.hw.dbg: %s() NO strip(s)..\n", __func__);
         return;
     }
     const jpeg_strip_buf_t &src = strip->src, &dst = strip->dst;
-    JPEG_TRACE("jpeg.hw.dbg: %s(%#x) lines %d links %d ", strip, strip->lines, strip->input_links);
+    JPEG_NOTE("jpeg.hw.dbg: %s(%#x) lines %d links %d ", __func__, strip, strip->lines,
+              strip->input_links);
     JPEG_NOTE("jpeg.hw.dbg: src %#x (%d (0x%8x) bytes @ %#x)) ", &src, src.length, src.length,
               src.buf);
     JPEG_NOTE("jpeg.hw.dbg: dst %#x (%d (0x%8x) bytes @ %#x)) ", &dst, dst.length, dst.length,
@@ -111,12 +112,12 @@ void show_jpeg_io_stats(const jpeg_session_t *session)
     if (!session)
         return;
     if (!session->io) {
-        JPEG_ERROR("jpeg.hw.dbg: %s(%#x) session NO io\n", session);
+        JPEG_ERROR("jpeg.hw.dbg: %s(%#x) session NO io\n", __func__, session);
         return;
     }
     const auto in = static_cast<int>(session->io->incoming.bytes);
     const auto out = static_cast<int>(session->io->outgoing.bytes);
-    JPEG_TRACE("jpeg.hw.dbg: %s() ");
+    JPEG_NOTE("jpeg.hw.dbg: %s() ", __func__);
     JPEG_NOTE("jpeg.hw.dbg:  lines %d", session->lines_consumed);
     JPEG_NOTE("jpeg.hw.dbg:  bytes in %d (%#x)", in, in);
     JPEG_NOTE("jpeg.hw.dbg:  -> %d (%#x) bytes out", out, out);
@@ -177,9 +178,8 @@ void jpeg_show_pogo_links(const jpeg_link_t *chain, const char *label)
         jpeg_print("  %3d  %s %#x r1:[%#x -> %#x] r2:[%#x -> %#x] %d (%#x) bytes\n", number, label,
                    &link, link.r1_start, link.r1_end, link.r2_start, link.r2_end, size, size);
         if (size != link.length)
-            JPEG_LOG(LOG_ERR,
-                     "jpeg.hw.dbg: %s() mismatched dma length descriptors .. %d vs %d (d %d)\n",
-                     label, size, link.length, size - link.length);
+            JPEG_ERROR("jpeg.hw.dbg: %s() mismatched dma length descriptors .. %d vs %d (d %d)\n",
+                       label, size, link.length, size - link.length);
     };
     const std::uint32_t address = jpeg_printable(chain);
     if (!chain)

@@ -48,6 +48,7 @@ void _setup_encoder_info(jpeg_session_t &session)
     jpeg_info_t &info = session.info;
     jpeg_req_t &req = session.setup;
     info.planes = req.density;
+    // jpeg_hw_compress() rounds the aligned sizes up later. The strip compressor leaves them so.
     info.mcu_aligned_image_width = info.line_width = info.image_width = req.width;
     info.mcu_aligned_image_height = info.image_height = req.height;
     info.mcu_width = req.mcu_width;
@@ -56,7 +57,8 @@ void _setup_encoder_info(jpeg_session_t &session)
     const std::uint32_t sampling_of_y = info.planes > 1 ? 2 : 1;
     info.components[0].h_m1 = info.components[0].v_m1 = sampling_of_y - 1;
     req.auto_header = info.auto_header = req.auto_header != 0;
-    JPEG_TRACE("jpeg.hw.enc: %s() header generation '%s'\n", info.auto_header ? "AUTO" : "NO");
+    JPEG_NOTE("jpeg.hw.enc: %s() header generation '%s'\n", __func__,
+              info.auto_header ? "AUTO" : "NO");
 }
 
 bool _validate_dma_settings(const jpeg_session_t &session, const jpeg_strip_desc_t &strip)
@@ -69,12 +71,12 @@ bool _validate_dma_settings(const jpeg_session_t &session, const jpeg_strip_desc
     if (density_fits && width_fits && height_fits)
         return true;
     if (!density_fits)
-        JPEG_ERROR("jpeg.hw.enc: %s() invalid bytes_per_pixel @ %d (%d bytes/pixel)\n",
+        JPEG_ERROR("jpeg.hw.enc: %s() invalid bytes_per_pixel @ %d (%d bytes/pixel)\n", __func__,
                    strip.density, planes);
     else if (!width_fits)
-        JPEG_ERROR("jpeg.hw.enc: %s() strip dma width %d err!\n", strip.row_width);
-    JPEG_ERROR("jpeg.hw.enc: %s() invalid setup (%d x %d x %d -> %d bytes)\n", strip.density,
-               strip.row_width, strip.lines, raw_size(strip));
+        JPEG_ERROR("jpeg.hw.enc: %s() strip dma width %d err!\n", __func__, strip.row_width);
+    JPEG_ERROR("jpeg.hw.enc: %s() invalid setup (%d x %d x %d -> %d bytes)\n", __func__,
+               strip.density, strip.row_width, strip.lines, raw_size(strip));
     return false;
 }
 
@@ -86,9 +88,9 @@ void _set_encoder_regs(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
     if (req.auto_header != 0)
         jpeg_select_auto_header(dev);
     if (req.height > strip.lines)
-        JPEG_TRACE("jpeg.hw.enc: %s() used image_height %d update the DIM  y not the original "
-                   "strip_desc->lines=%d\n",
-                   req.height, strip.lines);
+        JPEG_NOTE("jpeg.hw.enc: %s() used image_height %d update the DIM  y not the original "
+                  "strip_desc->lines=%d\n",
+                  __func__, req.height, strip.lines);
     jpeg_load_frame(session.info, req.width, std::max(req.height, strip.lines));
     bus_write32(dev.reg._icor + ICOR_IRHR, req.mcu_height);
     bus_write32(dev.reg._icor + ICOR_ILWR, strip.row_width * strip.density);
@@ -127,7 +129,7 @@ bool is_open(jpeg_session_t &session)
 {
     if (session.dev && session.info.codec_open && session.setup.strip)
         return true;
-    JPEG_ERROR("jpeg.hw.enc: %s(%#x) %s\n", &session,
+    JPEG_ERROR("jpeg.hw.enc: %s(%#x) %s\n", __func__, &session,
                !session.dev               ? "(NO dev)"
                : !session.info.codec_open ? "driver_open = false"
                                           : "info->req->strip == null");
@@ -147,8 +149,8 @@ std::uint32_t _wait_encoder_isr_event(jpeg_dev_desc_t &dev)
 bool check_events(jpeg_session_t &session, std::uint32_t flags)
 {
     if (flags == 0) {
-        JPEG_ERROR("jpeg.hw.enc: %s(%s) Initial timeout status (%d %d)\n", session.dev->name,
-                   TX_NO_EVENTS, session.dev->status);
+        JPEG_ERROR("jpeg.hw.enc: %s(%s) Initial timeout status (%d %d)\n", __func__,
+                   session.dev->name, TX_NO_EVENTS, session.dev->status);
         return fail(session, jpeg_err_timeout);
     }
     return !jpeg_record_failures(session, failures, flags);
@@ -168,7 +170,7 @@ bool wait_for_image(jpeg_session_t &session)
             return true;
         }
         if (flags & jpeg_ev_jpeg_out) {  // the file is longer than the buffer
-            JPEG_TRACE("jpeg.hw.enc: %s() odma DRY\n");
+            JPEG_NOTE("jpeg.hw.enc: %s() odma DRY\n", __func__);
             return fail(session, jpeg_err_no_output);
         }
     }
@@ -180,11 +182,12 @@ bool hand_over_output(jpeg_session_t &session, bool is_last)
     const jpeg_strip_buf_t &dst = session.setup.strip->dst;
     const int bytes = static_cast<int>(jpeg_dev_output_count(*session.dev));
     if (bytes < 1) {
-        JPEG_ERROR("jpeg.hw.enc: %s(%#x) returning %d encoded bytes ODMA wrong\n", &session, bytes);
+        JPEG_ERROR("jpeg.hw.enc: %s(%#x) returning %d encoded bytes ODMA wrong\n", __func__,
+                   &session, bytes);
         return fail(session, jpeg_err_encode);
     }
-    JPEG_TRACE("jpeg.hw.enc: %s() %s %d\n", is_last ? "term_dst_buffer" : "output_dst_buffer",
-               bytes);
+    JPEG_NOTE("jpeg.hw.enc: %s() %s %d\n", __func__,
+              is_last ? "term_dst_buffer" : "output_dst_buffer", bytes);
     jpeg_add_session_int(&session, JPEG_SESS_BYTES_GENERATED, bytes);
     if (const jpeg_data_hook &hook = is_last ? session.done : session.data_out)
         hook(dst.buf, bytes);
@@ -225,7 +228,7 @@ bool init_encoder_io(jpeg_session_t &session, jpeg_strip_desc_t &strip)
         return false;
     if (strip.density <= 0) {
         strip.density = session.info.planes;
-        JPEG_TRACE("jpeg.hw.enc: %s() override strip density -> %d\n", strip.density);
+        JPEG_NOTE("jpeg.hw.enc: %s() override strip density -> %d\n", __func__, strip.density);
     }
     if (strip.adj.buf) {
         strip.src.buf = strip.adj.buf;
@@ -233,26 +236,28 @@ bool init_encoder_io(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     }
     const int size = raw_size(strip);
     if (strip.src.dma_desc)
-        JPEG_TRACE("jpeg.hw.enc: %s() stale idma desc\n");
+        JPEG_NOTE("jpeg.hw.enc: %s() stale idma desc\n", __func__);
     jpeg_free_chain(strip.src);
     jpeg_free_chain(strip.dst);
     strip.src.dma_desc = setup_idma(session, strip, strip.src.buf, size);
     if (!strip.src.dma_desc) {
-        JPEG_ERROR("jpeg.hw.enc: %s() NO (%d-byte) idma chain\n", size);
+        JPEG_ERROR("jpeg.hw.enc: %s() NO (%d-byte) idma chain\n", __func__, size);
         return fail(session, jpeg_err_missing);
     }
     if (int rest = strip.lines % session.info.mcu_height)
-        JPEG_TRACE("jpeg.hw.enc: %s() strip short %d lines?\n", session.info.mcu_height - rest);
+        JPEG_NOTE("jpeg.hw.enc: %s() strip short %d lines?\n", __func__,
+                  session.info.mcu_height - rest);
 
     const int room = session.destination().length;
     if (room > size)
-        JPEG_TRACE("jpeg.hw.enc: %s attention: updated jpeg/odma buf size from %d to %d\n", size,
-                   room);
+        JPEG_NOTE("jpeg.hw.enc: %s attention: updated jpeg/odma buf size from %d to %d\n", __func__,
+                  size, room);
     else if (room < size)
-        JPEG_TRACE("jpeg.hw.enc: %s() strip area %d > %d (delta %d)?\n", size, room, size - room);
+        JPEG_NOTE("jpeg.hw.enc: %s() strip area %d > %d (delta %d)?\n", __func__, size, room,
+                  size - room);
     strip.dst.dma_desc = setup_odma(session, strip, strip.dst.buf, room);
     if (!strip.dst.dma_desc) {
-        JPEG_ERROR("jpeg.hw.enc: %s() no jpeg/odma?!\n");
+        JPEG_ERROR("jpeg.hw.enc: %s() no jpeg/odma?!\n", __func__);
         jpeg_free_chain(strip.src);
         return fail(session, jpeg_err_io | jpeg_err_no_output);
     }
@@ -281,8 +286,8 @@ int jpegdrvr_get_encoder_data(jpeg_session_t &session)
     if (session.bytes_generated == 0)
         fail(session, jpeg_err_encode);
     session.dev->err = session.error;
-    JPEG_TRACE("jpeg.hw.enc: %s(%#x) returning %d encoded bytes @ %#x\n", &session,
-               session.bytes_generated, session.destination().buffer);
+    JPEG_NOTE("jpeg.hw.enc: %s(%#x) returning %d encoded bytes @ %#x\n", __func__, &session,
+              session.bytes_generated, session.destination().buffer);
     return is_complete ? session.bytes_generated : -1;
 }
 
@@ -296,7 +301,7 @@ int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session, bool is_last)
         if (!check_events(session, flags))
             return 0;
         if (flags & jpeg_ev_eoi) {
-            JPEG_TRACE("jpeg.hw.enc: %s() got eoi\n");
+            JPEG_NOTE("jpeg.hw.enc: %s() got eoi\n", __func__);
             result |= jpeg_strip_eoi;
         }
         if (flags & jpeg_ev_encoded)
@@ -321,13 +326,13 @@ bool POGO_DMA_IN_cb(jpeg_session_t &session)
     session.io->incoming.bytes += strip.src.length;
     jpeg_add_session_int(&session, JPEG_SESS_LINES_CONSUMED, strip.lines);
     if (jpeg_callback producer = session.setup.producer) {
-        JPEG_TRACE("jpeg.hw.enc: %s() dma IN notify\n");
+        JPEG_NOTE("jpeg.hw.enc: %s() dma IN notify\n", __func__);
         producer(&session);
     }
     jpeg_free_chain(strip.src);
     ++strip.src.chains_done;
-    JPEG_TRACE("jpeg.hw.enc: %s() .. last src strip #%d of %d..\n", strip.src.chains_done,
-               strip.input_links);
+    JPEG_NOTE("jpeg.hw.enc: %s() .. last src strip #%d of %d..\n", __func__, strip.src.chains_done,
+              strip.input_links);
     if (session.req_more_src)
         session.req_more_src(&session, nullptr, true);
     return false;

@@ -38,7 +38,8 @@ bool adjust_mcu_dma_framing(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     jpeg_info_t &info = session.info;
     if (!strip.src.buf || info.image_width <= 0 || info.planes <= 0 ||
         strip.src.length / info.planes / info.image_width < info.image_height) {
-        JPEG_ERROR("jpeg.compress.hw: %s(%#x) insufficient input data .. ignored\n", &session);
+        JPEG_ERROR("jpeg.compress.hw: %s(%#x) insufficient input data .. ignored\n", __func__,
+                   &session);
         jpeg_add_session_err(&session, jpeg_err_short_input);
         return false;
     }
@@ -52,17 +53,17 @@ bool adjust_mcu_dma_framing(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     const int lines = strip.lines - info.image_height, pixels = strip.row_width - info.image_width;
     if (lines == 0 && pixels == 0)
         return true;
-    JPEG_TRACE("jpeg.compress.hw: %s() padding %d line%s %d pixel%s (by %d plane%s)\n", lines,
-               jpeg_plural(lines), pixels, jpeg_plural(pixels), info.planes,
-               jpeg_plural(info.planes));
+    JPEG_NOTE("jpeg.compress.hw: %s() padding %d line%s %d pixel%s (by %d plane%s)\n", __func__,
+              lines, jpeg_plural(lines), pixels, jpeg_plural(pixels), info.planes,
+              jpeg_plural(info.planes));
     if (!jpeg_fixup_any_strip(info, strip)) {
-        JPEG_ERROR("jpeg.compress.hw: %s() NO strip adj\n");
+        JPEG_ERROR("jpeg.compress.hw: %s() NO strip adj\n", __func__);
         jpeg_add_session_err(&session, jpeg_err_setup);
-        JPEG_ERROR("jpeg.compress.hw: %s() session setup error %x (new img %#x)\n", session.error,
-                   strip.adj.buf);
+        JPEG_ERROR("jpeg.compress.hw: %s() session setup error %x (new img %#x)\n", __func__,
+                   session.error, strip.adj.buf);
         return false;
     }
-    JPEG_TRACE("jpeg.compress.hw: %s() adjusted for mcu/dma constraints\n");
+    JPEG_NOTE("jpeg.compress.hw: %s() adjusted for mcu/dma constraints\n", __func__);
     return true;
 }
 
@@ -82,13 +83,13 @@ int jpeg_hw_encode(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     }
     const int bytes = jpegdrvr_get_encoder_data(session);
     if (bytes < 0) {
-        JPEG_TRACE("jpeg.compress.hw: %s() err returns %d\n", bytes);
+        JPEG_NOTE("jpeg.compress.hw: %s() err returns %d\n", __func__, bytes);
         return -1;
     }
     show_jpeg_io_stats(&session);
     jpeg_set_session_int(&session, JPEG_SESS_DST_BYTE_LEN, bytes);
-    JPEG_TRACE("jpeg.compress.hw: %s() returns %d bytes available @ %#x (ret %d)\n", bytes,
-               strip.dst.buf, 0);
+    JPEG_NOTE("jpeg.compress.hw: %s() returns %d bytes available @ %#x (ret %d)\n", __func__, bytes,
+              strip.dst.buf, 0);
     return bytes;
 }
 
@@ -97,7 +98,7 @@ int jpeg_hw_encode(jpeg_session_t &session, jpeg_strip_desc_t &strip)
 bool jpeg_is_fit_for_encoding(jpeg_session_t &session, const char *prefix)
 {
     auto refuse = [&](const char *reason, std::uint32_t error) {
-        JPEG_LOG(LOG_ERR, "%s: %s(%#x) %s\n", prefix, "jpeg_is_fit_for_encoding", &session, reason);
+        JPEG_ERROR("%s: %s(%#x) %s\n", prefix, "jpeg_is_fit_for_encoding", &session, reason);
         jpeg_add_session_err(&session, error);
         return false;
     };
@@ -134,12 +135,12 @@ int jpeg_hw_compress(jpeg_session_t *session)
     strip.src.length = given_length;
     jpeg_session_io_progress(*session);
     if (!is_done) {
-        JPEG_ERROR("jpeg.compress.hw: %s(#%x) err (%d lines) .. bailing\n", session,
+        JPEG_ERROR("jpeg.compress.hw: %s(#%x) err (%d lines) .. bailing\n", __func__, session,
                    session->lines_consumed);
-        JPEG_ERROR("jpeg.compress.hw: %s() err %x\n", session->error);
+        JPEG_ERROR("jpeg.compress.hw: %s() err %x\n", __func__, session->error);
         return -1;
     }
-    JPEG_TRACE("jpeg.compress.hw: %s() generated %d enc bytes @ %#x\n", session->bytes_generated,
-               strip.dst.buf);
+    JPEG_NOTE("jpeg.compress.hw: %s() generated %d enc bytes @ %#x\n", __func__,
+              session->bytes_generated, strip.dst.buf);
     return 0;
 }

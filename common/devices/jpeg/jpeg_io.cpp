@@ -27,8 +27,8 @@ void jpeg_add_outgoing_dma(jpeg_session_t &session, jpeg_link_t *chain)
 {
     if (!session.io || !chain)
         return;
-    JPEG_TRACE("jpeg.hw.io: %s(%s) jpeg/odma chain %#x next %#x\n", jpeg_dev_name(session.dev),
-               chain, chain->next);
+    JPEG_NOTE("jpeg.hw.io: %s(%s) jpeg/odma chain %#x next %#x\n", __func__,
+              jpeg_dev_name(session.dev), chain, chain->next);
     jpeg_pkt_ring_t &ring = session.io->outgoing;
     ring.slots[ring.next].dma_desc = chain;
 }
@@ -38,8 +38,8 @@ bool jpeg_hw_consumer_cb(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     const bool encodes = session.mode & JPEG_SESS_MODE_ENCODE;
     const int produced =
         encodes ? jpeg_dev_output_count(*session.dev) : dst_bytes_dma_transferred(session);
-    JPEG_TRACE("jpeg.hw.io: %s(%#x) transferred %d of %d bytes expected\n", &session, produced,
-               strip.dst.length);
+    JPEG_NOTE("jpeg.hw.io: %s(%#x) transferred %d of %d bytes expected\n", __func__, &session,
+              produced, strip.dst.length);
     ++strip.dst.chains_done;
     if (produced != 0) {
         strip.bytes_out += produced;
@@ -50,14 +50,14 @@ bool jpeg_hw_consumer_cb(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     }
     bool has_more = false;
     if (session.req_more_dst) {
-        JPEG_TRACE("jpeg.hw.io: %s(%#x) more dst buffer ..\n", &session);
+        JPEG_NOTE("jpeg.hw.io: %s(%#x) more dst buffer ..\n", __func__, &session);
         has_more = session.req_more_dst(&session, nullptr, false) != 0;
     }
     if (!encodes && !jpeg_udma_is_last(session.dev->reg._odma))
         return has_more;
-    JPEG_TRACE("jpeg.hw.io: %s(%#x) last of %d bytes!\n", &session, produced);
-    JPEG_TRACE("jpeg.hw.io: %s(%#x) generated %d of %d bytes, done!?\n", &session, produced,
-               strip.dst.length);
+    JPEG_NOTE("jpeg.hw.io: %s(%#x) last of %d bytes!\n", __func__, &session, produced);
+    JPEG_NOTE("jpeg.hw.io: %s(%#x) generated %d of %d bytes, done!?\n", __func__, &session,
+              produced, strip.dst.length);
     jpeg_attach_consumer(session, nullptr);
     jpeg_free_chain(strip.dst);
     return false;
@@ -70,60 +70,62 @@ void jpeg_init_dma_flow(jpeg_session_t &session)
     jpeg_pkt_ring_t &in = driver_io.incoming, &out = driver_io.outgoing;
     in = out = {.pending = 0, .next = 1, .done = -1};
     session.io = &driver_io;
-    JPEG_TRACE("jpeg.hw.io: %s(%#x) src (%d %d %d) dst (%d %d %d)\n", &session, in.done, in.pending,
-               in.next, out.done, out.pending, out.next);
+    JPEG_NOTE("jpeg.hw.io: %s(%#x) src (%d %d %d) dst (%d %d %d)\n", __func__, &session, in.done,
+              in.pending, in.next, out.done, out.pending, out.next);
 }
 
 int adv_pending_pkt(jpeg_pkt_ring_t &ring)
 {
     if (slot_after(ring, ring.pending) == ring.next) {
-        JPEG_TRACE("jpeg.io: %s(%s) (next #%d) dry ..\n", jpeg_io_ring_name(ring), ring.next);
+        JPEG_NOTE("jpeg.io: %s(%s) (next #%d) dry ..\n", __func__, jpeg_io_ring_name(ring),
+                  ring.next);
         return -1;
     }
     ring.pending = slot_after(ring, ring.pending);
-    JPEG_TRACE("jpeg.io: %s(%s) -> %d\n", jpeg_io_ring_name(ring), ring.pending);
+    JPEG_NOTE("jpeg.io: %s(%s) -> %d\n", __func__, jpeg_io_ring_name(ring), ring.pending);
     return ring.pending;
 }
 
 int adv_next_pkt_offset(jpeg_pkt_ring_t &ring)
 {
     if (slot_after(ring, ring.next) == ring.pending) {
-        JPEG_ERROR("jpeg.io: %s(%s) overrun!? (pending #%d)\n", jpeg_io_ring_name(ring),
+        JPEG_ERROR("jpeg.io: %s(%s) overrun!? (pending #%d)\n", __func__, jpeg_io_ring_name(ring),
                    ring.pending);
         return -1;
     }
     ring.next = slot_after(ring, ring.next);
-    JPEG_TRACE("jpeg.io: %s(%s) -> %d\n", jpeg_io_ring_name(ring), ring.next);
+    JPEG_NOTE("jpeg.io: %s(%s) -> %d\n", __func__, jpeg_io_ring_name(ring), ring.next);
     return ring.next;
 }
 
 int adv_pkt_done(jpeg_pkt_ring_t &ring)
 {
     ring.done = slot_after(ring, ring.done);
-    JPEG_TRACE("jpeg.io: %s(%s) -> %d\n", jpeg_io_ring_name(ring), ring.done);
+    JPEG_NOTE("jpeg.io: %s(%s) -> %d\n", __func__, jpeg_io_ring_name(ring), ring.done);
     return ring.done;
 }
 
 int jpeg_add_incoming_data(jpeg_session_t *session, void *buffer, int size)
 {
-    JPEG_TRACE("jpeg.io: %s(%#x) %d bytes @ %#x\n", session, size, buffer);
+    JPEG_NOTE("jpeg.io: %s(%#x) %d bytes @ %#x\n", __func__, session, size, buffer);
     if (!session || !session->io)
         return 0;
     jpeg_pkt_ring_t &ring = session->io->incoming;
     jpeg_strip_buf_t &slot = ring.slots[ring.next];
     slot = {.buf = static_cast<std::uint8_t *>(buffer), .length = size};
-    JPEG_TRACE("jpeg.io: %s(%s) next src[%d] @ %#x buf[%d @ %#x]\n", jpeg_io_ring_name(ring),
-               ring.next, &slot, size, buffer);
+    JPEG_NOTE("jpeg.io: %s(%s) next src[%d] @ %#x buf[%d @ %#x]\n", __func__,
+              jpeg_io_ring_name(ring), ring.next, &slot, size, buffer);
     return adv_next_pkt_offset(ring) >= 0;
 }
 
 jpeg_strip_buf_t *get_pending_incoming_strip(jpeg_session_t &session)
 {
-    JPEG_TRACE("jpeg.io: %s(%#x) io %#x\n", &session, session.io);
+    JPEG_NOTE("jpeg.io: %s(%#x) io %#x\n", __func__, &session, session.io);
     if (!session.io)
         return nullptr;
     jpeg_strip_buf_t &slot = session.io->incoming.slots[session.io->incoming.pending];
-    JPEG_TRACE("jpeg.io: %s(%#x) strip %#x %d @ %#x\n", &session, &slot, slot.length, slot.buf);
+    JPEG_NOTE("jpeg.io: %s(%#x) strip %#x %d @ %#x\n", __func__, &session, &slot, slot.length,
+              slot.buf);
     return &slot;
 }
 
@@ -131,9 +133,9 @@ void jpeg_attach_producer(jpeg_session_t &session, jpeg_callback notify)
 {
     session.setup.producer = notify;
     if (notify)
-        JPEG_TRACE("jpeg.io: %s(%#x) src monitor %#x ..\n", &session, notify);
+        JPEG_NOTE("jpeg.io: %s(%#x) src monitor %#x ..\n", __func__, &session, notify);
     else
-        JPEG_TRACE("jpeg.io: %s(%#x) src drained ..\n", &session);
+        JPEG_NOTE("jpeg.io: %s(%#x) src drained ..\n", __func__, &session);
 }
 
 void jpeg_attach_consumer(jpeg_session_t &session, jpeg_callback notify)
@@ -141,41 +143,44 @@ void jpeg_attach_consumer(jpeg_session_t &session, jpeg_callback notify)
     mutex_guard guard{session.io_lock};
     session.setup.consumer = notify;
     if (!notify) {
-        JPEG_TRACE("jpeg.hw.io: %s(%#x) dst full ..\n", &session);
-        JPEG_TRACE("jpeg.io: %s(%#x) NO more drain ..\n", &session);
+        JPEG_NOTE("jpeg.hw.io: %s(%#x) dst full ..\n", __func__, &session);
+        JPEG_NOTE("jpeg.io: %s(%#x) NO more drain ..\n", __func__, &session);
         return;
     }
     if (session.setup.strip)
         jpeg_add_outgoing_dma(session, session.setup.strip->dst.dma_desc);
-    JPEG_TRACE("jpeg.io: %s(%#x) done (attached %d)\n", &session, session.setup.strip != nullptr);
-    JPEG_TRACE("jpeg.io: %s(%#x) dst monitor %#x ..\n", &session, notify);
+    JPEG_NOTE("jpeg.io: %s(%#x) done (attached %d)\n", __func__, &session,
+              session.setup.strip != nullptr);
+    JPEG_NOTE("jpeg.io: %s(%#x) dst monitor %#x ..\n", __func__, &session, notify);
 }
 
 int jpeg_producer_cb(jpeg_session_t *session)
 {
     jpeg_strip_desc_t *strip = session->setup.strip;
-    JPEG_TRACE("jpeg.io: %s(%#x) info %#x req %#x strip %#x\n", session, &session->info,
-               &session->setup, strip);
+    JPEG_NOTE("jpeg.io: %s(%#x) info %#x req %#x strip %#x\n", __func__, session, &session->info,
+              &session->setup, strip);
     if (!strip) {
-        JPEG_ERROR("jpeg.io: %s() session %#x req %#x missing strip!?\n", session, &session->setup);
+        JPEG_ERROR("jpeg.io: %s() session %#x req %#x missing strip!?\n", __func__, session,
+                   &session->setup);
         jpeg_add_session_err(session, jpeg_err_general | jpeg_err_missing);
         return 0;
     }
     jpeg_strip_buf_t &src = strip->src;
     strip->bytes_in += src.length;
-    JPEG_TRACE("jpeg.io: %s(%#x) %d bytes in\n", session, strip->bytes_in);
+    JPEG_NOTE("jpeg.io: %s(%#x) %d bytes in\n", __func__, session, strip->bytes_in);
     {
         mutex_guard guard{session->progress_lock};
         session->progress.last_in = src.length;
         session->progress.total_in += src.length;
     }
-    JPEG_TRACE("jpeg.io: %s(%#x) cleanup strip %#x idma desc %#x\n", session, strip, src.dma_desc);
+    JPEG_NOTE("jpeg.io: %s(%#x) cleanup strip %#x idma desc %#x\n", __func__, session, strip,
+              src.dma_desc);
     jpeg_free_chain(src);
-    JPEG_TRACE("jpeg.io: %s(%#x) strip #%d of idma %d done (bytes %d) \n", session, src.chains_done,
-               strip->input_links, src.length);
+    JPEG_NOTE("jpeg.io: %s(%#x) strip #%d of idma %d done (bytes %d) \n", __func__, session,
+              src.chains_done, strip->input_links, src.length);
     adv_pkt_done(session->io->incoming);
     if (adv_pending_pkt(session->io->incoming) < 0) {
-        JPEG_TRACE("jpeg.io: %s(%#x) drained\n", session);
+        JPEG_NOTE("jpeg.io: %s(%#x) drained\n", __func__, session);
         jpeg_attach_producer(*session, nullptr);
         return 0;
     }
@@ -183,7 +188,7 @@ int jpeg_producer_cb(jpeg_session_t *session)
     src.buf = packet.buf;
     src.length = packet.length;
     ++src.chains_done;
-    JPEG_TRACE("jpeg.io: %s(%#x) dma uninitialized..\n", session);
+    JPEG_NOTE("jpeg.io: %s(%#x) dma uninitialized..\n", __func__, session);
     src.dma_desc = setup_idma(*session, *strip, src.buf, src.length);
     return trigger_incoming(*session, src.dma_desc);
 }
@@ -192,7 +197,7 @@ int jpeg_consumer_cb(jpeg_session_t *session)
 {
     if (session->setup.strip && session->dev)
         return jpeg_hw_consumer_cb(*session, *session->setup.strip);
-    JPEG_ERROR("jpeg.io: %s(%#x) req %#x NO strip!?\n", session, &session->setup);
+    JPEG_ERROR("jpeg.io: %s(%#x) req %#x NO strip!?\n", __func__, session, &session->setup);
     jpeg_add_session_err(session, jpeg_err_missing);
     return 0;
 }
@@ -201,7 +206,7 @@ int jpeg_get_outgoing_data(jpeg_session_t *session, std::uint8_t **out_buffer, i
 {
     if (!session)
         return -1;
-    JPEG_TRACE("jpeg.io: %s(%#x) waiting..\n", session);
+    JPEG_NOTE("jpeg.io: %s(%#x) waiting..\n", __func__, session);
     mutex_guard guard{session->io_lock};
     std::uint8_t *buffer = jpeg_get_session_buf(session, JPEG_SESS_DST_BUFFER);
     const int bytes = session->bytes_generated;
@@ -209,13 +214,13 @@ int jpeg_get_outgoing_data(jpeg_session_t *session, std::uint8_t **out_buffer, i
         *out_buffer = buffer;
     if (out_bytes)
         *out_bytes = bytes;
-    JPEG_TRACE("jpeg.io: %s(%#x) %d lines transferred %d byte%s @ %#x..\n", session,
-               session->lines_consumed, bytes, jpeg_plural(bytes), buffer);
+    JPEG_NOTE("jpeg.io: %s(%#x) %d lines transferred %d byte%s @ %#x..\n", __func__, session,
+              session->lines_consumed, bytes, jpeg_plural(bytes), buffer);
     return 0;
 }
 
 void jpeg_session_io_progress(const jpeg_session_t &session)
 {
-    JPEG_TRACE("jpeg.io: %s(%#x) lines/bytes generated sofar %d/%d\n", &session,
-               session.lines_consumed, session.bytes_generated);
+    JPEG_NOTE("jpeg.io: %s(%#x) lines/bytes generated sofar %d/%d\n", __func__, &session,
+              session.lines_consumed, session.bytes_generated);
 }

@@ -89,8 +89,8 @@ std::uint32_t jpeg_core_events()
     for (const cause &each : core_causes)
         pending_core_int &= ~each.bit;
     if (pending_core_int != 0)
-        JPEG_ERROR("jpeg.isr: %s() unhandled jpeg interrupt %#x (io %#x)\n", pending_core_int,
-                   bus_read32(JPEG_TOP_IRQ_PEND));
+        JPEG_ERROR("jpeg.isr: %s() unhandled jpeg interrupt %#x (io %#x)\n", __func__,
+                   pending_core_int, bus_read32(JPEG_TOP_IRQ_PEND));
     DBG_ASSERT_TEXT("pending_core_int==0", pending_core_int == 0);
     return events_of(core_causes, pending);
 }
@@ -104,9 +104,9 @@ std::uint32_t pixel_engine_events(std::uint32_t udma, const char *direction, std
     if (events != 0)
         events |= failed;
     if (pending & jpeg_udma_int_out_of_range)
-        JPEG_LOG(LOG_ERR, "jpeg.isr:  %s/pogo (%#x) flags (%#x) (transfer @ %#x %#x %s) ",
-                 direction, pending, events, bus_read32(udma + UDMA_UBAR),
-                 bus_read32(udma + UDMA_UBLR), jpeg_udma_is_last(udma) ? "last" : "NOT last");
+        JPEG_ERROR("jpeg.isr:  %s/pogo (%#x) flags (%#x) (transfer @ %#x %#x %s) ", direction,
+                   pending, events, bus_read32(udma + UDMA_UBAR), bus_read32(udma + UDMA_UBLR),
+                   jpeg_udma_is_last(udma) ? "last" : "NOT last");
     return events | (pending & udma_int_done ? done : 0);
 }
 
@@ -137,14 +137,14 @@ std::uint32_t _fundamental_encoder_events(const jpeg_dev_desc_t &dev, std::uint3
     }
     if (io & top_jpeg_out) {
         if (acknowledge(dev.reg._ocor + OCOR_JPEG_PENDING) & jpeg_core_int_end) {
-            JPEG_TRACE("jpeg.isr: %s() eoi\n");
+            JPEG_NOTE("jpeg.isr: %s() eoi\n", __func__);
             events |= jpeg_ev_eoi;
         }
         const std::uint32_t pending = acknowledge(dev.reg._odma + UDMA_UIPR);
         if (pending & udma_int_done)
             events |= jpeg_ev_jpeg_out;
         else
-            JPEG_TRACE("jpeg.isr: %s() jpeg/odma residual pending io %#x\n", pending);
+            JPEG_NOTE("jpeg.isr: %s() jpeg/odma residual pending io %#x\n", __func__, pending);
     }
     return events;
 }
@@ -161,7 +161,7 @@ void post_events(jpeg_dev_desc_t &dev)
             break;
         const std::uint32_t pending_io = io & ~own;
         if (pending_io)
-            JPEG_ERROR("jpeg.isr: %s() unhandled jpeg top %#x io %#x\n", io, pending_io);
+            JPEG_ERROR("jpeg.isr: %s() unhandled jpeg top %#x io %#x\n", __func__, io, pending_io);
         DBG_ASSERT(!pending_io);
         events |= jpeg_core_events();
         events |=
@@ -169,7 +169,8 @@ void post_events(jpeg_dev_desc_t &dev)
     }
     if (events == 0)
         return;
-    JPEG_TRACE("jpeg.isr: %s() %s [%d (%#x)]\n", jpeg_events_text(events), line.interrupts, events);
+    JPEG_NOTE("jpeg.isr: %s() %s [%d (%#x)]\n", __func__, jpeg_events_text(events), line.interrupts,
+              events);
     tx_event_flags_set(dev.events, events, TX_OR);
 }
 
@@ -180,7 +181,7 @@ void jpeg_isr(std::uint32_t argument)
     irq_disable(jpeg_interrupt);
     auto *dev = bus_pointer<jpeg_dev_desc_t>(argument);
     if (!dev) {
-        JPEG_ERROR("jpeg.isr: %s(%d) NO dev\n", line.interrupts);
+        JPEG_ERROR("jpeg.isr: %s(%d) NO dev\n", __func__, line.interrupts);
         return;
     }
     post_events(*dev);
@@ -200,7 +201,7 @@ void jpeg_nonisr_events(jpeg_dev_desc_t &dev)
     const std::uint32_t pending = bus_read32(JPEG_TOP_IRQ_PEND) | bus_read32(JPEG_IRQ_PEND);
     if (pending == 0)
         return;
-    JPEG_TRACE("jpeg.isr: %s() %s pending %#x\n", dev.name, pending);
+    JPEG_NOTE("jpeg.isr: %s() %s pending %#x\n", __func__, dev.name, pending);
     JPEG_NOTE("jpeg.isr: non-isr_%s()\n", dev.name);
     post_events(dev);
 }
@@ -215,7 +216,7 @@ void jpeg_enable_interrupts()
 
 void jpeg_attach_isr(jpeg_dev_desc_t &dev)
 {
-    JPEG_TRACE("jpeg.isr: %s attaching %s isr %#x\n", dev.name, &jpeg_isr);
+    JPEG_NOTE("jpeg.isr: %s attaching %s isr %#x\n", __func__, dev.name, &jpeg_isr);
     attach_handler(&dev);
     jpeg_nonisr_events(dev);
 }
@@ -229,7 +230,7 @@ void jpeg_enable_isr(jpeg_dev_desc_t &dev)
 void jpeg_disable_isr(const jpeg_dev_desc_t *dev)
 {
     if (line.has_handler && irq_disable(jpeg_interrupt) && dev)
-        JPEG_TRACE("jpeg.isr: %s(%d) dev %s\n", jpeg_interrupt, dev->name);
+        JPEG_NOTE("jpeg.isr: %s(%d) dev %s\n", __func__, jpeg_interrupt, dev->name);
 }
 
 void jpeg_release_irq()
@@ -247,7 +248,7 @@ int jpegdrvr_push()
 int jpegdrvr_pop()
 {
     if (line.pushes > 0) {
-        JPEG_TRACE("jpeg.hw.enc: %s() ut using which isr? REVISIT revisit\n");
+        JPEG_NOTE("jpeg.hw.enc: %s() ut using which isr? REVISIT revisit\n", __func__);
         attach_handler(nullptr);  // jpeg_attach_isr() names the next device
         jpeg_enable_interrupts();
     }

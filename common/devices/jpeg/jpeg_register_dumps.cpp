@@ -121,16 +121,16 @@ void show_jpeg_version()
     auto minor = [](std::uint32_t address) { return bus_read32(address) & 0xFFFF; };
     constexpr std::uint32_t pogo = jpeg_pogo_base + POGO_VERSION;
     constexpr std::uint32_t depogo = jpeg_depogo_base + POGO_VERSION;
-    JPEG_TRACE("jpeg.hw.dbg: %s() core %d.%d io %d.%d pogo %d.%d depogo %d.%d\n",
-               major(JPEG_VERSION), minor(JPEG_VERSION), major(JPEG_TOP_VERSION),
-               minor(JPEG_TOP_VERSION_MINOR), major(pogo), minor(pogo), major(depogo),
-               minor(depogo));
+    JPEG_NOTE("jpeg.hw.dbg: %s() core %d.%d io %d.%d pogo %d.%d depogo %d.%d\n", __func__,
+              major(JPEG_VERSION), minor(JPEG_VERSION), major(JPEG_TOP_VERSION),
+              minor(JPEG_TOP_VERSION_MINOR), major(pogo), minor(pogo), major(depogo),
+              minor(depogo));
 }
 
 void show_dec_regs(const jpeg_dev_desc_t *dev)
 {
     if (!dev) {
-        JPEG_ERROR("jpeg.hw.dbg: %s() NO dev\n");
+        JPEG_ERROR("jpeg.hw.dbg: %s() NO dev\n", __func__);
         return;
     }
     show_jpeg_version();

@@ -134,12 +134,13 @@ constexpr jpeg_csc_matrix jpeg_rgb_to_ycc{0x4C8, 0x964, 0x1D2,  0x3D4D, 0x3AB3,
 constexpr jpeg_csc_matrix jpeg_ycc_to_rgb{0x1000, 0,      0x166E, 0x1000, 0x3A7E,
                                           0x3493, 0x1000, 0x1C5A, 0x3FFF};
 
-// The low byte of a formatter's POGO_CFG for pixels of so many bytes. What its bits mean isn't
-// known.
+// The low byte of a formatter's POGO_CFG for pixels of so many bytes. Bits 0 to 2 seem to be the
+// format, as in the scanner's PIE_POGOIZER_CFG. What the others mean isn't known.
 constexpr std::uint32_t jpeg_pogo_format(int pixel_bytes)
 {
     return pixel_bytes == 1 ? 0x70 : pixel_bytes == 3 ? 0x79 : 0x7A;
 }
+constexpr std::uint32_t jpeg_pogo_rgb = 1;  // the format of 3 bytes, without the other bits
 constexpr std::uint32_t jpeg_depogo_mode = 3u << 8;  // added for the decoder's
 
 inline void jpeg_set_cr(std::uint32_t bits, bool on)

@@ -119,11 +119,20 @@ enum color_pipe_index : std::uint32_t {
     unconverted_with_trapping = 9,
 };
 
-// Registers "pipp".
+// Registers the command "pipp".
 void pipp_cmd_init();
 
 struct pipp_test_color {
     std::uint8_t red, green, blue;
 };
-// `color` is for test 2.
+enum pipp_test : std::uint32_t {
+    pipp_test_four_byte_pixels = 1,
+    pipp_test_one_color = 2,
+    pipp_test_primaries_to_planes = 3,
+    pipp_test_primaries_to_packed = 4,
+    pipp_test_windows_with_trapping = 5,
+    pipp_test_windows_of_four_byte_pixels = 6,
+    pipp_test_bypass = 7,
+};
+// `number` is a pipp_test; any other is refused. `color` is for pipp_test_one_color.
 void pipp_run_test(std::uint32_t number, pipp_test_color color);

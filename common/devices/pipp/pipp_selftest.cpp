@@ -226,18 +226,19 @@ void pipp_run_test(std::uint32_t number, pipp_test_color color)
     }
     pool.used = 0;
     switch (number) {
-    case 1:
+    case pipp_test_four_byte_pixels:
         return test_four_byte_pixels();
-    case 2:
+    case pipp_test_one_color:
         return test_colors({&color, 1}, true);
-    case 3:
-    case 4:
-        return test_colors(primaries, number == 3);
-    case 5:
+    case pipp_test_primaries_to_planes:
+        return test_colors(primaries, true);
+    case pipp_test_primaries_to_packed:
+        return test_colors(primaries, false);
+    case pipp_test_windows_with_trapping:
         return test_windows(color_to_packed_with_trapping, 3);
-    case 6:
+    case pipp_test_windows_of_four_byte_pixels:
         return test_windows(color_to_packed, 4);
-    case 7:
+    case pipp_test_bypass:
         return test_bypass();
     default:
         cmd_printf("PIPP illegal test value!\n");

@@ -50,7 +50,7 @@ extern mip_cfg_t mip_settings_bypass, mip_settings_m1, mip_settings_m2, mip_sett
 
 // Returns -1 when the variable holds a handle already, or memory is short.
 int mip_open(mip_handle_t **handle);
-// Clears the variable. It may hold no handle.
+// Frees the handle, if the variable holds one, and clears the variable.
 void mip_close(mip_handle_t **handle);
 
 // Unless `cfg->tecm` is null, replaces it by the record for the paper. `media_code` is a

@@ -226,7 +226,7 @@ void pipr_restore_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind
     if (kind != pipr_kind_wide_threshold)
         mip_restore_state(mip, mip_slot);
     yipi_restore_state(slot);
-    accum_restore_state(slot);
+    accum_restore_state(slot);  // restores nothing: it only checks the slot
 }
 
 void pipr_save_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,

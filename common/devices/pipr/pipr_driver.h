@@ -71,7 +71,7 @@ void raster_odma_handle_ownership_error();
 
 // --- debugging
 
-// Registers "pipr".
+// Registers the command "pipr".
 void pipr_cmd_init();
 void pipr_dump_regs();
 

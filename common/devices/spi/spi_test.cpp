@@ -114,7 +114,8 @@ TEST_F(Spi, exchanges_bytes_by_the_core_and_by_dma)
     board.run_for(1ms);
     EXPECT_EQ(calls, 1);
     expect_exchange();
-    EXPECT_EQ(spi_transfer_dma(spi, 8, sent, received + 4, nullptr, nullptr), -1);
+    EXPECT_EQ(spi_transfer_dma(spi, 8, sent, received + 4, nullptr, nullptr), -1)
+        << "the buffer doesn't begin at a cache line";
     EXPECT_TRUE(device.frames.empty());
     spi_set_cs(spi, spi_cs_state_disabled);
 

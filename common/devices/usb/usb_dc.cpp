@@ -60,11 +60,13 @@ void init_chip()
     }
     usb_write(USBMODE, device_mode_without_lockout);
     usb_write(ENDPTSETUPSTAT, 0);  // clears nothing; why it is written isn't known
-    for (std::uint32_t head = DRIVER_MEMORY; head < usb_dc_queue_head(dc.endpoints, usb_out);
-         head += dqh_size) {
-        bus_write32(head + dqh_capabilities,
-                    usb_control_packet_size << 16 | dqh_interrupt_on_setup);
-        bus_write32(head + dqh_next, dtd_terminate);
+    for (unsigned endpoint = 0; endpoint < dc.endpoints; ++endpoint) {
+        for (usb_direction direction : {usb_out, usb_in}) {
+            std::uint32_t head = usb_dc_queue_head(endpoint, direction);
+            bus_write32(head + dqh_capabilities,
+                        usb_control_packet_size << 16 | dqh_interrupt_on_setup);
+            bus_write32(head + dqh_next, dtd_terminate);
+        }
     }
     usb_write(ENDPOINTLISTADDR, DRIVER_MEMORY);
     if (bus_read32(asic_usb_op_base(0, 0) + HCSPARAMS) & hcsparams_port_power)

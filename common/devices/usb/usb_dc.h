@@ -55,7 +55,7 @@ void usb_dc_isr();
 // --- services. Types 1 to 15 are the completions of those endpoints.
 
 enum usb_service_type : std::uint8_t {
-    USB_SERVICE_EPO = 0,
+    USB_SERVICE_EPO = 0,  // endpoint 0: a setup packet, or the end of a transfer
     USB_SERVICE_BUS_RESET = 16,
     USB_SERVICE_SUSPEND = 17,  // a change of the port has shown it suspended
     USB_SERVICE_RESUME = 19,

@@ -4,9 +4,10 @@
 #include "common/devices/usb/usb_dc.h"
 #include "common/devices/usb/usb_registers.h"
 
-// In on-chip memory, which only the bus reaches: the queue heads of all endpoints, and then the
+// In on-chip memory, which only the bus reaches: two queue heads for each endpoint, and then the
 // transfer descriptors (dTDs).
 constexpr std::uint32_t DRIVER_MEMORY = 0xFF21F000;
+constexpr std::uint32_t first_dtd = DRIVER_MEMORY + 2 * usb_dc_endpoints * dqh_size;
 
 constexpr std::uint32_t usb_dc_queue_head(unsigned endpoint, usb_direction direction)
 {

@@ -36,7 +36,7 @@ struct {
 
 std::uint32_t address_of(const companion *dtd)
 {
-    return usb_dc_queue_head(usb_dc_endpoints, usb_out) + (dtd - pools.dtds.data()) * dtd_size;
+    return first_dtd + (dtd - pools.dtds.data()) * dtd_size;
 }
 
 std::uint32_t token_of(const companion *dtd)

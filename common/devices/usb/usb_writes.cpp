@@ -34,7 +34,8 @@ struct in_endpoint {
     std::list<queued_write> &writes = *new std::list<queued_write>;
 } EPInStorage[usb_dc_endpoints];
 
-tx_event_flags sent_flags{.name = "USBSentFlags"};  // a bit for each IN endpoint without writes
+// A bit for each IN endpoint: set when its last write has gone, cleared by whoever waits for that.
+tx_event_flags sent_flags{.name = "USBSentFlags"};
 
 void usb_dev_send_next_chunk(unsigned number)
 {
@@ -79,10 +80,10 @@ void usb_dev_drop_expired(unsigned number)
 // Returns null when there was no memory for `timeout` ticks.
 mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::uint32_t timeout)
 {
-    std::uint32_t whole_lines = (size / usb_dc_alignment + 1) * usb_dc_alignment;
+    std::uint32_t bytes = (size / usb_dc_alignment + 1) * usb_dc_alignment;  // whole cache lines
     for (std::uint32_t waited = 0;; ++waited) {
         mem_owner<std::uint8_t> copy{
-            static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, whole_lines))};
+            static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, bytes))};
         if (copy)
             std::memcpy(copy.get(), data, size);
         if (copy || waited >= timeout)

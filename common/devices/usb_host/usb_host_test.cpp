@@ -33,7 +33,7 @@ TEST_F(UsbHostApp, tells_observers_of_a_device)
     usb_host_attach_observer(observer_create(any_key, [](Observer_t *, Subject_t *subject) {
         seen.push_back(usb_host_event_get_sub_event(subject));
     }));
-    echo_module stranger;
+    bulk_module stranger;
     board.usb_host().plug(stranger);
     switch_module_on();
     ASSERT_TRUE(board.wait_until([] { return seen.size() == 1; }));

@@ -72,7 +72,7 @@ protected:
             [&] { return !driver.calls.empty() && driver.calls.back() == call; });
     }
 
-    echo_module module{0x007A, 0x8888};  // says that it is an ARVO2100
+    bulk_module module{0x007A, 0x8888};  // says that it is an ARVO2100
     char buffer[600] = {};
     int mark = 0;
 };
@@ -90,7 +90,7 @@ TEST_F(WlanClassDriver, gives_each_transfer_its_context_back)
 
 TEST_F(WlanClassDriver, avoids_transfers_of_whole_packets)
 {
-    constexpr std::uint32_t packet_size = 512;  // of the echo_module
+    constexpr std::uint32_t packet_size = 512;  // of the bulk_module
     EXPECT_EQ(wlan_transfer_length(packet_size), packet_size + 1);
     EXPECT_EQ(wlan_transfer_length(packet_size - 1), packet_size - 1);
 }
@@ -109,7 +109,7 @@ TEST_F(WlanClassDriver, sends_requests_of_the_vendor)
 {
     constexpr std::uint8_t vendor_in = 0xC0;
     std::uint8_t answer[2];
-    EXPECT_EQ(wlan_control_msg(vendor_in, echo_module::known_request, 0, 0, answer, sizeof answer),
+    EXPECT_EQ(wlan_control_msg(vendor_in, bulk_module::known_request, 0, 0, answer, sizeof answer),
               2);
 }
 

@@ -17,12 +17,13 @@ constexpr PLANE_TYPE planar_types[plane_colors] = {PLANAR_K, PLANAR_C, PLANAR_Y,
 buffer_owner make_buffer(std::uint32_t size, BigBuffer *(*allocate)(std::uint32_t size))
 {
     std::uint32_t line = cpu_get_dcache_line_size();
-    std::uint32_t whole_lines = (size / line + 1) * line;  // at least one, for an empty buffer too
-    if (!print_memory_wait_for(whole_lines))
+    // Whole cache lines; at least one, for an empty buffer too.
+    std::uint32_t bytes = (size / line + 1) * line;
+    if (!print_memory_wait_for(bytes))
         return nullptr;
-    buffer_owner buffer{allocate(whole_lines)};
+    buffer_owner buffer{allocate(bytes)};
     if (buffer)
-        cpu_dcache_invalidate_range(buffer->data, whole_lines);
+        cpu_dcache_invalidate_range(buffer->data, bytes);
     return buffer;
 }
 

@@ -11,7 +11,7 @@
 #include "common/pages/job/print_job_api.h"
 #include "kits/board/cpu.h"
 
-const card_rules whole_page_rules{
+const card_rules card_rules_for_8_bits{
     .step = 16,
     .ink = 160,
     .least_ink_in_line = 20,
@@ -33,7 +33,7 @@ const card_rules whole_page_rules{
                  .upside_down = {.top = 120, .bottom = 720, .left = 530, .right = 660}},
 };
 
-const card_rules packed_page_rules{
+const card_rules card_rules_for_2_bits{
     .step = 1,
     .ink = 1,
     .least_ink_in_line = 20,

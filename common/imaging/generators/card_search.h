@@ -43,8 +43,8 @@ struct card_rules {
     card_marks marks, a5_marks;  // of a card that lies, and of one that stands
 };
 
-extern const card_rules whole_page_rules;   // 8 bits a pixel
-extern const card_rules packed_page_rules;  // made of 2 bits a pixel
+// For pages that came with 8 bits a pixel, and for those that came with 2 and were expanded.
+extern const card_rules card_rules_for_8_bits, card_rules_for_2_bits;
 
 struct found_card {
     owned_dots image;

@@ -83,8 +83,8 @@ TEST_P(Cards, are_straightened_and_turned_upright)
     // The card has a margin around it, and lies where id_card_page.cpp puts it. The dots have twice
     // the resolution.
     constexpr std::uint32_t indent = 600;
-    EXPECT_NEAR(dots.rows, 2 * (card_rows + 2 * whole_page_rules.crop_margin_rows), 60);
-    const std::uint32_t left = 2 * (indent + whole_page_rules.crop_margin_columns);
+    EXPECT_NEAR(dots.rows, 2 * (card_rows + 2 * card_rules_for_8_bits.crop_margin_rows), 60);
+    const std::uint32_t left = 2 * (indent + card_rules_for_8_bits.crop_margin_columns);
     const std::uint32_t right = left + 2 * card_width;
     std::uint32_t at_left = top_edge(dots, left + 100, left + 200);
     std::uint32_t at_right = top_edge(dots, right - 200, right - 100);

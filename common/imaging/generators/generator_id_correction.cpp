@@ -88,7 +88,7 @@ bool id_correction_generator::end_plane()
         return false;
     found_card card;
     page().copied.card_was_found =
-        find_card(grey.view, packed_page_rules, page().copied.id_mode, card);
+        find_card(grey.view, card_rules_for_2_bits, page().copied.id_mode, card);
     if (page().copied.card_was_found) {
         image = agd_pack(card.image.view);
         if (!image.buffer)

@@ -53,7 +53,7 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
         .data = all.data, .width = width, .rows = all.rows, .depth = 8, .row_bytes = width};
     found_card card;
     page.copied.card_was_found = false;
-    if (find_card(image, whole_page_rules, page.copied.id_mode, card)) {
+    if (find_card(image, card_rules_for_8_bits, page.copied.id_mode, card)) {
         owned_dots placed = make_dots(width, card.image.view.rows, 8);
         if (placed.buffer) {
             std::uint32_t room = width - std::min(width, card.image.view.width);

@@ -19,7 +19,7 @@ std::span<std::uint8_t> bytes_of(const jpeg_req_t::side &side)
 std::span<std::uint8_t> jpeg_sw_flush_output(jpeg_session_t &session, std::span<std::uint8_t> coded)
 {
     const int bytes = static_cast<int>(coded.size());
-    JPEG_TRACE("jpeg.swcompress: >IJGcb>%s buf:%p, len:%d\n", coded.data(), bytes);
+    JPEG_NOTE("jpeg.swcompress: >IJGcb>%s buf:%p, len:%d\n", __func__, coded.data(), bytes);
     session.bytes_generated += bytes;
     if (!session.notify_ready)
         return {};
@@ -33,7 +33,7 @@ std::span<std::uint8_t> jpeg_sw_flush_output(jpeg_session_t &session, std::span<
 int compress_on_codec(jpeg_session_t &session)
 {
     show_jpeg_req(&session.setup);
-    JPEG_TRACE("jpeg.compress: %s(%#x) locking encoder\n", &session);
+    JPEG_NOTE("jpeg.compress: %s(%#x) locking encoder\n", __func__, &session);
     jpeg_acquire_codec(&session);
     jpeg_lock_session(&session);
     const jpeg_strip_desc_t &strip = *session.setup.strip;
@@ -43,13 +43,13 @@ int compress_on_codec(jpeg_session_t &session)
         jpeg_set_dst_buffer(&session, strip.dst.buf, strip.dst.length);
     const int result = jpeg_hw_compress(&session);
     if (session.error != 0)
-        JPEG_TRACE("jpeg.compress: %s(%#x) (%#x) %s concern?\n", &session, session.error,
-                   jpeg_error_text(session.error));
+        JPEG_NOTE("jpeg.compress: %s(%#x) (%#x) %s concern?\n", __func__, &session, session.error,
+                  jpeg_error_text(session.error));
     jpeg_release_codec(&session);
     if (result == 0 && session.notify_done)
         session.notify_done(&session);
     jpeg_unlock_session(&session);
-    JPEG_TRACE("jpeg.compress: %s(%#x) relinquish encoder session\n", &session);
+    JPEG_NOTE("jpeg.compress: %s(%#x) relinquish encoder session\n", __func__, &session);
     return result;
 }
 
@@ -61,7 +61,7 @@ int jpeg_compress(jpeg_session_t *session)
         return -1;
     jpeg_req_t &setup = session->setup;
     if (!setup.strip) {
-        JPEG_TRACE("jpeg.compress: %s(%#x) use full-scale image\n", session);
+        JPEG_NOTE("jpeg.compress: %s(%#x) use full-scale image\n", __func__, session);
         setup.strip = jpeg_alloc_strip();
         if (!setup.strip)
             return -1;
@@ -70,17 +70,18 @@ int jpeg_compress(jpeg_session_t *session)
                         .dst = {.buf = setup.jpeg.buffer, .length = setup.jpeg.length}};
     }
     if (!jpeg_get_session_buf(session, JPEG_SESS_DST_BUFFER)) {
-        JPEG_ERROR("jpeg.compress: %s(%#x) no output buffer provided .. ignored\n", session);
+        JPEG_ERROR("jpeg.compress: %s(%#x) no output buffer provided .. ignored\n", __func__,
+                   session);
         jpeg_add_session_err(session, jpeg_err_no_output);
         return -1;
     }
     if (int result = compress_on_codec(*session); result < 0) {
-        JPEG_TRACE("jpeg.compress: %s() session %#x ret %d (lines/bytes %d/%d)\n", session, result,
-                   session->lines_consumed, session->bytes_generated);
+        JPEG_NOTE("jpeg.compress: %s() session %#x ret %d (lines/bytes %d/%d)\n", __func__, session,
+                  result, session->lines_consumed, session->bytes_generated);
         return jpeg_sw_encoder(session);
     }
-    JPEG_TRACE("jpeg.compress: %s(%#x) encoded %d lines -> %d bytes\n", session,
-               session->lines_consumed, session->bytes_generated);
+    JPEG_NOTE("jpeg.compress: %s(%#x) encoded %d lines -> %d bytes\n", __func__, session,
+              session->lines_consumed, session->bytes_generated);
     return 0;
 }
 
@@ -89,8 +90,8 @@ int jpeg_sw_encoder(jpeg_session_t *session)
     if (!session)
         return -1;
     const jpeg_req_t &setup = session->setup;
-    JPEG_TRACE("jpeg.swcompress: %s(%#x) %d x %d (%d bpp)\n", session, setup.width, setup.height,
-               setup.density);
+    JPEG_NOTE("jpeg.swcompress: %s(%#x) %d x %d (%d bpp)\n", __func__, session, setup.width,
+              setup.height, setup.density);
     session->bytes_generated = 0;
     libjpeg_writer writer{[session](std::span<std::uint8_t> coded, bool) {
         return jpeg_sw_flush_output(*session, coded);

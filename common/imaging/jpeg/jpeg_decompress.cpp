@@ -25,8 +25,8 @@ int jpeg_decompress(jpeg_session_t *session)
         return -1;
     const jpeg_strip_desc_t *strip = session->setup.strip;
     if (strip)
-        JPEG_TRACE("jpeg.decompress: %s() %d-byte strip @ %#x\n", strip->src.length,
-                   strip->src.buf);
+        JPEG_NOTE("jpeg.decompress: %s() %d-byte strip @ %#x\n", __func__, strip->src.length,
+                  strip->src.buf);
     if (session->use_software) {
         JPEG_NOTE("jpeg.decompress: ------ NOTE: using IJG library --------\n");
         return jpeg_sw_decompress(session);
@@ -40,11 +40,12 @@ int jpeg_decompress(jpeg_session_t *session)
     if (session->notify_done)
         session->notify_done(session);
     jpeg_release_codec(session);
-    JPEG_TRACE("jpeg.decompress: %s(%#x) (%d lines from %d bytes) ret %d err %#x\n", session, lines,
-               bytes, result, error);
+    JPEG_NOTE("jpeg.decompress: %s(%#x) (%d lines from %d bytes) ret %d err %#x\n", __func__,
+              session, lines, bytes, result, error);
     jpeg_unlock_session(session);
     if (result < 0 || error != 0)
         return -1;
-    JPEG_TRACE("jpeg.decompress: %s(%#x) decoded %d lines -> %d bytes\n", session, lines, bytes);
+    JPEG_NOTE("jpeg.decompress: %s(%#x) decoded %d lines -> %d bytes\n", __func__, session, lines,
+              bytes);
     return bytes;
 }

@@ -57,9 +57,9 @@ private:
 bool has_few_planes(const char *parser, int count)
 {
     if (count < 1 || count > jpeg_most_planes)
-        JPEG_LOG(LOG_ERR,
-                 "jpeg.hdr: ERROR in %s : Support 4 color max (Nf <= 4) (not supported Nf = %d).\n",
-                 parser, count);
+        JPEG_ERROR(
+            "jpeg.hdr: ERROR in %s : Support 4 color max (Nf <= 4) (not supported Nf = %d).\n",
+            parser, count);
     return count >= 1 && count <= jpeg_most_planes;
 }
 
@@ -70,7 +70,7 @@ bool header_parser::parse_sof(byte_reader &in)
     JPEG_NOTE("jpeg.hdr: SOF precision = %d\n", precision);
     if (precision != sample_bits) {
         JPEG_ERROR("jpeg.hdr: ERROR in %s : Precision of %d not supported (only 8 supported).\n",
-                   precision);
+                   __func__, precision);
         return false;
     }
     if (!has_few_planes(__func__, planes))
@@ -78,7 +78,7 @@ bool header_parser::parse_sof(byte_reader &in)
     info_.image_height = height;
     info_.image_width = width;
     info_.planes = planes;
-    JPEG_TRACE("jpeg.hdr: %s(%#x) (%d x %d x %d)\n", &info_, planes, width, height);
+    JPEG_NOTE("jpeg.hdr: %s(%#x) (%d x %d x %d)\n", __func__, &info_, planes, width, height);
     JPEG_NOTE("jpeg.hdr: SOF image width = %d\n", width);
     JPEG_NOTE("jpeg.hdr: SOF image height = %d\n", height);
     JPEG_NOTE("jpeg.hdr: SOF num_planes_m1 = %d\n", info_.num_planes_m1());
@@ -98,15 +98,17 @@ bool header_parser::read_components(byte_reader &in)
         JPEG_NOTE("jpeg.hdr: SOF T = %d\n", table);
         if (component.h_m1 >= largest_sampling || component.v_m1 >= largest_sampling ||
             table >= info_.quantisation.size() / jpeg_block_size) {
-            JPEG_ERROR("jpeg.hdr: ERROR in %s : Bad sampling or table for component %d.\n", i);
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : Bad sampling or table for component %d.\n",
+                       __func__, i);
             return false;
         }
         info_.components[i] = component;
     }
     if (jpeg_component_t &only = info_.components[0];
         info_.planes == 1 && only.h_m1 + only.v_m1 > 0) {
-        JPEG_TRACE("jpeg.hdr: Warning in %s:  Input image set subsampling for monochrome image.  "
-                   "Reverting to no sub-sampling!\n");
+        JPEG_NOTE("jpeg.hdr: Warning in %s:  Input image set subsampling for monochrome image.  "
+                  "Reverting to no sub-sampling!\n",
+                  __func__);
         only.h_m1 = only.v_m1 = 0;
     }
     return true;
@@ -118,8 +120,8 @@ int mcu_side(const jpeg_info_t &info, std::uint32_t jpeg_component_t::*factor_m1
     const std::uint32_t largest = std::ranges::max(info.components, {}, factor_m1).*factor_m1 + 1;
     for (int i = 0; i < jpeg_most_planes; ++i) {
         if (largest % (info.components[i].*factor_m1 + 1) != 0) {
-            JPEG_LOG(LOG_ERR, "jpeg.hdr: ERROR in %s : Non integer scale for %c%d.\n", "parse_sof",
-                     direction, i);
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : Non integer scale for %c%d.\n", "parse_sof",
+                       direction, i);
             return 0;
         }
     }
@@ -136,9 +138,10 @@ bool header_parser::set_geometry()
         return false;
     if (info_.image_width == 0 || info_.image_height == 0) {
         JPEG_ERROR("jpeg.hdr: ERROR in %s : Can't calculate num_mcu_m1 since image height or "
-                   "image_width is 0.\n");
-        JPEG_LOG(LOG_ERR, "jpeg.hdr: image_height = %d, image_width = %d.\n", info_.image_height,
-                 info_.image_width);
+                   "image_width is 0.\n",
+                   __func__);
+        JPEG_ERROR("jpeg.hdr: image_height = %d, image_width = %d.\n", info_.image_height,
+                   info_.image_width);
         return false;
     }
     info_.mcu_aligned_image_width = jpeg_round_up(info_.image_width, info_.mcu_width);
@@ -160,7 +163,8 @@ jpeg_header_result header_parser::parse_sos(byte_reader &in)
         const std::uint8_t id = in.u8(), tables = in.u8();
         const std::size_t place = std::ranges::find(ids, id) - ids.begin();
         if (place == ids.size()) {
-            JPEG_ERROR("jpeg.hdr: ERROR in %s : in SOS, could not match color ID 0x%02x.\n", id);
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : in SOS, could not match color ID 0x%02x.\n",
+                       __func__, id);
             return jpeg_header_refused;
         }
         info_.huff_dc_table_sel |= (tables >> 4 & 1) << place;
@@ -183,7 +187,8 @@ bool header_parser::parse_dqt(byte_reader &in)
     for (int i = 0; i < tables; ++i) {
         const int kind = in.u8(), number = kind & 3;
         if (kind >> 4 != 0) {
-            JPEG_ERROR("jpeg.hdr: ERROR in %s : Only Pq == 0 (8 bit precision) supported.\n");
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : Only Pq == 0 (8 bit precision) supported.\n",
+                       __func__);
             return false;
         }
         JPEG_NOTE("jpeg.hdr: DQT Table Num= %d\n", number);
@@ -204,13 +209,13 @@ bool header_parser::parse_dht(byte_reader &in)
         JPEG_NOTE("jpeg.hdr: DHT ac_n_dc = %d\n", is_ac);
         if (number > 1) {
             JPEG_ERROR("jpeg.hdr: ERROR in %s : Only two AC/DC tables supported (not %d).\n",
-                       number);
+                       __func__, number);
             return false;
         }
         const byte_span counts = in.bytes(jpeg_code_lengths);
         const byte_span symbols = in.bytes(std::accumulate(counts.begin(), counts.end(), 0u));
         if (in.failed() || !jpeg_set_huffman_table(info_.huffman, is_ac, number, counts, symbols)) {
-            JPEG_ERROR("jpeg.hdr: ERROR in %s : Impossible Huffman table.\n");
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : Impossible Huffman table.\n", __func__);
             return false;
         }
     }
@@ -247,7 +252,7 @@ jpeg_header_result header_parser::parse_segment(segment &next)
         return result(parse_dri(in));
     }
     if (marker >= jpeg_sof0 && marker <= jpeg_sof15) {
-        JPEG_LOG(LOG_ERR, "jpeg.hdr: Illegal SOF of 0xFF%02x at offset %#x\n", marker, offset);
+        JPEG_ERROR("jpeg.hdr: Illegal SOF of 0xFF%02x at offset %#x\n", marker, offset);
         return jpeg_header_refused;
     }
     if (marker == jpeg_app0 || marker == jpeg_app1)
@@ -281,7 +286,7 @@ jpeg_header_result header_parser::jpeg_parse_marker_segments(byte_span bytes)
         }
         const jpeg_header_result result = parse_segment(*next);
         if (next->data.failed()) {
-            JPEG_ERROR("jpeg.hdr: ERROR in %s : Segment at offset %#x is cut short.\n",
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : Segment at offset %#x is cut short.\n", __func__,
                        next->offset);
             return jpeg_header_refused;
         }
@@ -300,16 +305,16 @@ jpeg_header_result header_parser::jpeg_parse_marker_segments(byte_span bytes)
 
 jpeg_header_result jpeg_determine_img_dim(const void *buffer, int length, jpeg_info_t *info)
 {
-    JPEG_TRACE("jpeg.hdr: %s() info %#x buf %#x ..\n", info, buffer);
+    JPEG_NOTE("jpeg.hdr: %s() info %#x buf %#x ..\n", __func__, info, buffer);
     if (!buffer || !info || length < 0)
         return jpeg_header_refused;
     const jpeg_header_result result = header_parser{*info}.jpeg_parse_marker_segments(
         {static_cast<const std::uint8_t *>(buffer), static_cast<std::size_t>(length)});
     if (result == jpeg_header_parsed && info->valid) {
         info->line_width = info->mcu_aligned_image_width;
-        JPEG_TRACE("jpeg.hdr: %s(%#x) jpg img(%d x %d x %d) mcu(%d x %d) good\n", info,
-                   info->planes, info->image_width, info->image_height, info->mcu_width,
-                   info->mcu_height);
+        JPEG_NOTE("jpeg.hdr: %s(%#x) jpg img(%d x %d x %d) mcu(%d x %d) good\n", __func__, info,
+                  info->planes, info->image_width, info->image_height, info->mcu_width,
+                  info->mcu_height);
     }
     return result;
 }

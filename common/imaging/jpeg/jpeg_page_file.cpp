@@ -72,5 +72,5 @@ void jpeg_page_file::write(byte_span coded)
     const auto size = static_cast<int>(coded.size());
     has_failed_ = gloss_write(file_, coded.data(), coded.size()) != size;
     if (has_failed_)
-        JPEG_LOG(LOG_ERR, "%s: no room for %d bytes\n", path_.c_str(), size);
+        JPEG_ERROR("%s: no room for %d bytes\n", path_.c_str(), size);
 }

@@ -31,7 +31,7 @@ int GetJpegParam(const char *path, jpeg_page_info &info)
     std::array<std::uint8_t, header_size> header;
     const int count = read_beginning(path, header, info.length);
     if (count < 0) {
-        JPEG_LOG(LOG_ERR, "open file failed %s\n", path);
+        JPEG_ERROR("open file failed %s\n", path);
         return -1;
     }
     const byte_span file{header.data(), static_cast<std::size_t>(count)};
@@ -45,6 +45,6 @@ int GetJpegParam(const char *path, jpeg_page_info &info)
     info.components = frame.u8();
     if (info.dpi > 0 && info.width > 0 && info.height > 0 && info.components > 0)
         return 0;
-    JPEG_LOG(LOG_ERR, "not jpeg\n");
+    JPEG_ERROR("not jpeg\n");
     return -1;
 }

@@ -53,25 +53,26 @@ void end_page(strip_compressor &self, bool pad)
     if (!self.takes_rows)
         return;
     if (!pad && self.path->can_end_early()) {
-        JPEG_INFO("jpeg.compress.strip: %s:updated the real image height =%d\n",
+        JPEG_INFO("jpeg.compress.strip: %s:updated the real image height =%d\n", __func__,
                   self.rows_received);
         self.has_failed = !self.path->end_early();
         self.takes_rows = false;
         return;
     }
-    JPEG_INFO("jpeg.compress.strip: %s:need to pad %d lines@@@@ \n",
+    JPEG_INFO("jpeg.compress.strip: %s:need to pad %d lines@@@@ \n", __func__,
               self.format.image_height - self.rows_received);
     while (self.takes_rows)
         add_row(self, {});
     if (self.has_failed)
-        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=0 for padding\n");
+        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=0 for padding\n",
+                   __func__);
 }
 
 }  // namespace
 
 jpeg_session_t *jpeg_strip_compress_open(bool software)
 {
-    JPEG_INFO("jpeg.compress.strip: %s:enter\n");
+    JPEG_INFO("jpeg.compress.strip: %s:enter\n", __func__);
     // A picture that is printed may wait for paper with the decoder open.
     software = software || jpeg_get_decoder_desc()->driver_open;
     jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_ENCODE)};
@@ -80,7 +81,7 @@ jpeg_session_t *jpeg_strip_compress_open(bool software)
         self->path.reset(software ? jpeg_sw_strip_compress_open(*session)
                                   : jpeg_hw_strip_compress_open(*session));
     if (!self || !self->path) {
-        JPEG_ERROR("jpeg.compress.strip: %s: alloc buf fail\n");
+        JPEG_ERROR("jpeg.compress.strip: %s: alloc buf fail\n", __func__);
         return nullptr;
     }
     session->use_software = software;
@@ -92,13 +93,13 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
                              int image_width, int dpi, std::uint8_t bytes_per_pixel,
                              std::uint8_t quality)
 {
-    JPEG_TRACE("%s image_height=%d,strip_height=%d,image_width=%d,bytes_per_pixel=%d\n",
-               image_height, strip_height, image_width, bytes_per_pixel);
+    JPEG_NOTE("%s image_height=%d,strip_height=%d,image_width=%d,bytes_per_pixel=%d\n", __func__,
+              image_height, strip_height, image_width, bytes_per_pixel);
     const bool has_arguments =
         session && strip_height > 0 && image_width > 0 && bytes_per_pixel > 0;
     if (!has_arguments)
-        JPEG_ERROR("jpeg.compress.strip: %s(%#x,%d,%d,%d) JPEG session parameter error\n", session,
-                   image_height, image_width, bytes_per_pixel);
+        JPEG_ERROR("jpeg.compress.strip: %s(%#x,%d,%d,%d) JPEG session parameter error\n", __func__,
+                   session, image_height, image_width, bytes_per_pixel);
     DBG_ASSERT(has_arguments);
     DBG_ASSERT_TEXT("image_height>=strip_height", image_height >= strip_height);
 
@@ -133,10 +134,10 @@ int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_p
 {
     const bool has_arguments = session && data && rows > 0 && row_pixels >= 0;
     if (!has_arguments) {
-        JPEG_LOG(LOG_ERR, !session ? "jpeg: session =NULL,ERROR "
-                          : !data  ? "jpeg: data =NULL,ERROR "
-                                   : "jpeg:  input_rows =0,ERROR ");
-        JPEG_ERROR("jpeg.compress.strip: %s: parameter error\n");
+        JPEG_ERROR(!session ? "jpeg: session =NULL,ERROR "
+                   : !data  ? "jpeg: data =NULL,ERROR "
+                            : "jpeg:  input_rows =0,ERROR ");
+        JPEG_ERROR("jpeg.compress.strip: %s: parameter error\n", __func__);
     }
     DBG_ASSERT(has_arguments);
 
@@ -148,7 +149,7 @@ int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_p
     if (last)
         end_page(self, pad);
     if (self.has_failed)
-        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=0\n");
+        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=0\n", __func__);
     return !self.has_failed;
 }
 
@@ -160,12 +161,12 @@ void jpeg_strip_compress_restart(jpeg_session_t *session)
     if (self.format.image_height > 0)
         start_page(*session, self);
     if (self.has_failed)
-        JPEG_LOG(LOG_ERR, "error jpeg\n");
+        JPEG_ERROR("error jpeg\n");
 }
 
 void jpeg_strip_compress_close(jpeg_session_t *session)
 {
-    JPEG_INFO("jpeg.compress.strip: %s:enter\n");
+    JPEG_INFO("jpeg.compress.strip: %s:enter\n", __func__);
     mem_delete(&compressor_of(session));
     jpeg_close_session(session);
 }

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int staging_size = 512 * KiB;
-constexpr int output_size = 16 * KiB;  // a white page in grey at 300 dpi has some 100 KiB
+constexpr int output_size = 16 * KiB;  // the client gets it each time it is full
 constexpr int fallback_quality = 75;
 constexpr int packing = 1;  // which the driver only keeps
 constexpr std::uint8_t white = 0xFF;
@@ -25,16 +25,16 @@ int compress_height(const jpeg_strip_format &format, int row_bytes, int mcu)
 {
     const int wanted = jpeg_round_up(format.strip_height, mcu);
     if (std::int64_t{wanted} * row_bytes >= staging_size) {
-        JPEG_TRACE("%s() strip of %d rows\n", wanted);
+        JPEG_NOTE("%s() strip of %d rows\n", __func__, wanted);
         return wanted;
     }
     if (int fitting = staging_size / row_bytes / mcu * mcu; fitting < format.image_height) {
-        JPEG_TRACE("%s() new compress_height=%d\n", fitting);
+        JPEG_NOTE("%s() new compress_height=%d\n", __func__, fitting);
         return fitting;
     }
     // The page's whole MCU rows. What is left below them makes a second pass.
     const int whole_rows = std::max(format.image_height / mcu, 1) * mcu;
-    JPEG_TRACE("%s() new compress_height=%d\n", whole_rows);
+    JPEG_NOTE("%s() new compress_height=%d\n", __func__, whole_rows);
     return whole_rows;
 }
 
@@ -44,7 +44,7 @@ mem_owner<std::uint8_t> jpeg_strip_alloc_buffer(std::int64_t size)
     if (size < mem_get_total_size())
         buffer.reset(jpeg_calloc_aligned(nullptr, static_cast<std::uint32_t>(size)));
     if (!buffer)
-        JPEG_ERROR("jpeg.compress.strip: %s() insufficient memory for %d\n",
+        JPEG_ERROR("jpeg.compress.strip: %s() insufficient memory for %d\n", __func__,
                    static_cast<int>(size));
     return buffer;
 }
@@ -127,7 +127,7 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
                                 jpeg_create_strip(width, planes, compress_height_, staging_.get(),
                                                   row_bytes_ * compress_height_, output_.get(),
                                                   output_size))) {
-        JPEG_ERROR("jpeg.compress.strip: %s() failed strip creation!? bailing..\n");
+        JPEG_ERROR("jpeg.compress.strip: %s() failed strip creation!? bailing..\n", __func__);
         return false;
     }
     jpeg_set_session_limit(&session_, JPEG_SESS_MAX_LINES_PER_STRIP, compress_height_);
@@ -175,7 +175,7 @@ bool jpeg_hw_strip_t::jpeg_hw_strip_flush(bool is_last)
     if (is_last)
         JPEG_INFO("jpeg.compress.strip: %s:update the source data for the last compression,"
                   "compress_current_row=%d,compress_height=%d\n",
-                  current_row_, compress_height_);
+                  __func__, current_row_, compress_height_);
     const int rows = jpeg_round_up(current_row_, mcu_);
     std::fill(staging_.get() + current_row_ * row_bytes_, staging_.get() + rows * row_bytes_,
               white);
@@ -193,7 +193,8 @@ bool jpeg_hw_strip_t::jpeg_hw_strip_flush(bool is_last)
         is_running = jpeg_encoder_start(session_);
     }
     const int result = is_running ? jpeg_hw_strip_get_encoder_data(session_, is_last) : 0;
-    JPEG_INFO("jpeg.compress.strip: %s:ret_value=%d from jpeg HW strip compression\n", result);
+    JPEG_INFO("jpeg.compress.strip: %s:ret_value=%d from jpeg HW strip compression\n", __func__,
+              result);
     return result & (is_last ? jpeg_strip_eoi : jpeg_strip_input_done);
 }
 

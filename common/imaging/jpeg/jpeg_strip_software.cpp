@@ -61,7 +61,7 @@ private:
 
     void take(std::span<std::uint8_t> coded, bool is_last)
     {
-        JPEG_INFO("jpeg.compress.strip: %s enter\n");
+        JPEG_INFO("jpeg.compress.strip: %s enter\n", __func__);
         const bool is_first = session_.bytes_generated == 0;
         session_.bytes_generated += static_cast<int>(coded.size());
         if (is_first) {
@@ -75,7 +75,7 @@ private:
     bool checked(bool is_well) const
     {
         if (!is_well)
-            JPEG_LOG(LOG_ERR, "JPEG ERROR!!!!!\n%s\n", writer_.message());
+            JPEG_ERROR("JPEG ERROR!!!!!\n%s\n", writer_.message());
         return is_well;
     }
 

@@ -187,8 +187,8 @@ int jpeg_sw_decompress(jpeg_session_t *session)
 {
     if (!session)
         return -1;
-    JPEG_TRACE("jpeg.swdecompress: %s(%#x) %d x %d (%d bpp)\n", session, session->info.image_width,
-               session->info.image_height, session->info.planes);
+    JPEG_NOTE("jpeg.swdecompress: %s(%#x) %d x %d (%d bpp)\n", __func__, session,
+              session->info.image_width, session->info.image_height, session->info.planes);
     session->lines_consumed = session->bytes_generated = 0;
     file_reader reader{session, session->source().buffer, session->source().length};
     if (!reader.trap.run([&] { decode(*session, reader); })) {
@@ -205,7 +205,8 @@ int jpeg_sw_decompress(jpeg_session_t *session)
 
 int jpeg_sw_rotate(const void *source, std::uint8_t **destination, int length, int *turned_length)
 {
-    JPEG_TRACE("jpeg.swdecompress: %s src:%#x dst:%#x len:%d\n", source, *destination, length);
+    JPEG_NOTE("jpeg.swdecompress: %s src:%#x dst:%#x len:%d\n", __func__, source, *destination,
+              length);
     std::vector<std::uint8_t> turned;
     if (can_be_turned(source, length)) {
         outside_call([&] {
@@ -214,7 +215,7 @@ int jpeg_sw_rotate(const void *source, std::uint8_t **destination, int length, i
         });
     }
     if (turned.empty()) {
-        JPEG_TRACE("jpeg.swdecompress: %s: transformation not performed\n");
+        JPEG_NOTE("jpeg.swdecompress: %s: transformation not performed\n", __func__);
         return -1;
     }
     const int size = static_cast<int>(turned.size());

@@ -31,7 +31,7 @@ public:
         wire_.on_arrival([] { self->post([] { self->receive(); }); });
     }
 
-    echo_module module{0x007A, 0x8888};  // the vendor and product of an ARVO2100
+    bulk_module module{0x007A, 0x8888};  // the vendor and product of an ARVO2100
     // What scans find. Joining depends on what the air holds.
     std::vector<scan_entry> networks{network("home", WIFI_SEC_WPA2, 6, -45),
                                      network("cafe", WIFI_SEC_OPEN, 1, -72)};

@@ -263,6 +263,7 @@ void send_udp_frame(tm_interface &interface, const tm_mac_addr &next_hop, const 
     byte_writer checksum = out.reserve(2);
     write_address(out, from.ipv4);
     write_address(out, to.ipv4);
+    // inet_chksum() returns the bytes in the packet's order, as a little-endian host reads them.
     checksum.le16(inet_chksum(&datagram[SIZEOF_ETH_HDR], IP_HLEN));
     out.be16(from.port);
     out.be16(to.port);

@@ -45,6 +45,7 @@ void send_request(std::uint16_t identifier, session &pinging, std::uint32_t tick
     byte_writer checksum = out.reserve(2);
     out.be16(identifier);
     out.be16(static_cast<std::uint16_t>(pinging.statistics.sent));
+    // inet_chksum() returns the bytes in the packet's order, as a little-endian host reads them.
     checksum.le16(inet_chksum(request.data(), request.size()));
 
     pinging.sent_tick = tick;

@@ -49,7 +49,7 @@ constexpr std::uint32_t limit_wake_ms = 1500;
 
 struct {
     int asic = 0, clocks = 0, mailbox = 0;  // driver ids
-    std::uint32_t clock_gates = 0;          // while they are closed
+    std::uint32_t clock_gates = 0;          // their register, from before they were closed
 
     struct {
         std::uint8_t kind;

@@ -113,7 +113,7 @@ int jpeg_cmd_ut(int argc, char **argv)
 {
     const mem_owner<void> memory{mem_malloc(selftest_memory)};
     if (!memory) {
-        JPEG_LOG(LOG_ERR, "jpeg.cmd: try a smaller buffer (current %d bytes)\n", selftest_memory);
+        JPEG_ERROR("jpeg.cmd: try a smaller buffer (current %d bytes)\n", selftest_memory);
         return CMD_ERROR;
     }
     // Holding a device keeps all sessions away from the codec.
@@ -200,8 +200,8 @@ void register_jpeg_cmd_plugin()
         if (cmd_register(command) == CMD_OK)
             continue;
         if (command.handler)
-            JPEG_ERROR("%s() failed registration -- '%s'\n", command.path);
+            JPEG_ERROR("%s() failed registration -- '%s'\n", __func__, command.path);
         else
-            JPEG_ERROR("%s() already registered .. '%s'\n", command.path);
+            JPEG_ERROR("%s() already registered .. '%s'\n", __func__, command.path);
     }
 }

@@ -32,7 +32,6 @@ constexpr std::uint32_t core_interrupts = jpeg_irq_errors | jpeg_irq_encoded | j
                                           jpeg_irq_eoi | jpeg_irq_non_eoi | jpeg_irq_unknown;
 constexpr std::uint32_t udma_errors =
     jpeg_udma_int_write_error | jpeg_udma_int_read_error | jpeg_udma_int_out_of_range;
-constexpr std::uint32_t packed_rgb = 1;  // in POGO_CFG
 
 constexpr std::uint32_t pogo_icor = jpeg_pogo_idma_base + udma_core_offset;
 constexpr std::uint32_t pogo_ocor = jpeg_pogo_odma_base + udma_core_offset;
@@ -57,7 +56,7 @@ struct {
 void log_if_set(const char *name, std::uint32_t address)
 {
     if (std::uint32_t value = bus_read32(address))
-        JPEG_LOG(LOG_INFO, "jpeg.ut:  %-14s (%#x) = %#x\n", name, address, value);
+        JPEG_INFO("jpeg.ut:  %-14s (%#x) = %#x\n", name, address, value);
 }
 
 void log_pending_registers()
@@ -159,7 +158,7 @@ void reset_codec()
 // `control` is the value for JPEG_CR.
 void begin_test(const char *name, std::uint32_t control)
 {
-    JPEG_LOG(LOG_INFO, "jpeg.ut: Beginning %s()\n", name);
+    JPEG_INFO("jpeg.ut: Beginning %s()\n", name);
     bus_write32(JPEG_IRQ_EN, core_interrupts);
     reset_codec();
     bus_write32(JPEG_CR, control);
@@ -186,7 +185,7 @@ bool testDecodeJPEG(std::uint8_t *work)
     bus_write32(JPEG_ECS_OFFSET, 0);
     bus_write32(JPEG_CSC_CCR, jpeg_csc_to_rgb);
     jpeg_write_words(JPEG_CSC_MATRIX, jpeg_ycc_to_rgb);
-    bus_write32(jpeg_depogo_base + POGO_CFG, jpeg_depogo_mode | packed_rgb);
+    bus_write32(jpeg_depogo_base + POGO_CFG, jpeg_depogo_mode | jpeg_pogo_rgb);
 
     dbg_printf("%d output descriptors and 1 input descriptor\r\n", bands);
     const chain_owner input{jpeg_make_udma_chain(jpeg_image, sizeof jpeg_image, sizeof jpeg_image)};
@@ -229,7 +228,7 @@ void set_encoder_registers()
     jpeg_setup_huffman_hw(info);
     show_jpeg_tables();
     bus_write32(JPEG_IRQ_EN, jpeg_all_bits);
-    bus_write32(jpeg_pogo_base + POGO_CFG, packed_rgb);
+    bus_write32(jpeg_pogo_base + POGO_CFG, jpeg_pogo_rgb);
     bus_write32(pogo_icor + ICOR_ILWR, row_bytes);
     bus_write32(pogo_icor + ICOR_IRHR, mcu_rows);
     bus_write32(pogo_icor + ICOR_IIER, 0);

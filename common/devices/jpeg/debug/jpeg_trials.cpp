@@ -20,7 +20,7 @@ bool write_file_append(const char *path, const void *buffer, int count)
 {
     const int result = file_write_all(path, buffer, count);
     if (result == file_not_opened)
-        JPEG_ERROR("jpeg.pnm: %s() err 'failed to open %s'\n", path);
+        JPEG_ERROR("jpeg.pnm: %s() err 'failed to open %s'\n", __func__, path);
     return result == 0;
 }
 

@@ -68,7 +68,7 @@ int calc_zz(int n)
 {
     if (n >= 0 && n < jpeg_block_size)
         return zig_zag[n];
-    JPEG_ERROR("jpeg.hdr: ERROR in %s : Can't calc_zz on value %d.\n", n);
+    JPEG_ERROR("jpeg.hdr: ERROR in %s : Can't calc_zz on value %d.\n", __func__, n);
     return 0;
 }
 
@@ -125,7 +125,7 @@ void jpeg_use_standard_tables(jpeg_info_t &info)
 
 int jpeg_update_info_quality(jpeg_info_t *info, int quality)
 {
-    JPEG_TRACE("jpeg.hdr: %s() info %#x quality %d\n", info, quality);
+    JPEG_NOTE("jpeg.hdr: %s() info %#x quality %d\n", __func__, info, quality);
     const int set = *std::lower_bound(std::begin(qualities), std::end(qualities) - 1, quality);
     const int percent = 200 - 2 * set;  // as libjpeg scales the tables
     info->quantisation = {};
@@ -138,13 +138,14 @@ void _init_image_info(jpeg_info_t *info)
 {
     DBG_ASSERT(info->req);
     jpeg_req_t *req = info->req;
-    JPEG_TRACE("jpeg.hdr: %s() info %#x req %#x\n", info, req);
+    JPEG_NOTE("jpeg.hdr: %s() info %#x req %#x\n", __func__, info, req);
     if (info->update_needed || req->update) {
-        JPEG_TRACE("jpeg.hdr: %s() info update needed (%d %d)\n", info->update_needed, req->update);
+        JPEG_NOTE("jpeg.hdr: %s() info update needed (%d %d)\n", __func__, info->update_needed,
+                  req->update);
         *info = {.mcu_height = 1, .mcu_width = 1, .req = req};
         info->components[0] = {.h_m1 = 1, .v_m1 = 1};
         jpeg_use_standard_tables(*info);
-        JPEG_TRACE("jpeg.hdr: %s() info->req %#x quality %d\n", req, req->quality);
+        JPEG_NOTE("jpeg.hdr: %s() info->req %#x quality %d\n", __func__, req, req->quality);
         jpeg_update_info_quality(info, req->quality);
     }
     info->update_needed = false;

@@ -26,12 +26,9 @@ void jpeg_print(const char *format, Values... values)
 
 #define JPEG_LOG(level, ...)                                                                       \
     (logger_enabled(jpeg_log_id, level) ? jpeg_print(__VA_ARGS__) : static_cast<void>(0))
+#define JPEG_ERROR(...) JPEG_LOG(LOG_ERR, __VA_ARGS__)
 #define JPEG_NOTE(...) JPEG_LOG(LOG_NOTICE, __VA_ARGS__)
-
-// For formats whose first "%s" is the name of the function.
-#define JPEG_ERROR(format, ...) JPEG_LOG(LOG_ERR, format, __func__ __VA_OPT__(, ) __VA_ARGS__)
-#define JPEG_TRACE(format, ...) JPEG_LOG(LOG_NOTICE, format, __func__ __VA_OPT__(, ) __VA_ARGS__)
-#define JPEG_INFO(format, ...) JPEG_LOG(LOG_INFO, format, __func__ __VA_OPT__(, ) __VA_ARGS__)
+#define JPEG_INFO(...) JPEG_LOG(LOG_INFO, __VA_ARGS__)
 
 inline const char *jpeg_plural(std::int64_t count)
 {

@@ -37,7 +37,7 @@ void jpeg_reset_progress(jpeg_session_t &session)
 
 void jpegdrvr_init()
 {
-    JPEG_TRACE("jpeg.api: %s()\n");
+    JPEG_NOTE("jpeg.api: %s()\n", __func__);
     tx_status stat = tx_semaphore_create(decoder_free, "JPEG_DECODE", 1);
     DBG_ASSERT(stat == TX_SUCCESS);
     stat = tx_semaphore_create(encoder_free, "JPEG_ENCODE", 1);
@@ -102,7 +102,7 @@ jpeg_session_t *jpeg_destroy_session(jpeg_session_t *session)
     mem_delete(session);
     if (limiter)
         mlimiter_stop(limiter);
-    JPEG_TRACE("%s() flushed %d byte%s\n", bytes, jpeg_plural(bytes));
+    JPEG_NOTE("%s() flushed %d byte%s\n", __func__, bytes, jpeg_plural(bytes));
     return nullptr;
 }
 
@@ -136,13 +136,13 @@ void jpeg_release_codec(jpeg_session_t *session)
 
 int jpeg_lock_session(jpeg_session_t *session)
 {
-    JPEG_TRACE("jpeg.api: %s(%#x)\n", session);
+    JPEG_NOTE("jpeg.api: %s(%#x)\n", __func__, session);
     return session && tx_mutex_get(session->settings_lock, TX_WAIT_FOREVER) == TX_SUCCESS;
 }
 
 int jpeg_unlock_session(jpeg_session_t *session)
 {
-    JPEG_TRACE("jpeg.api: %s(%#x)\n", session);
+    JPEG_NOTE("jpeg.api: %s(%#x)\n", __func__, session);
     return session && tx_mutex_put(session->settings_lock) == TX_SUCCESS;
 }
 
@@ -189,16 +189,16 @@ int jpeg_cleanup_strip(jpeg_strip_desc_t *strip)
     if (!strip)
         return 0;
     if (const jpeg_strip_buf_t &src = strip->src; src.buf)
-        JPEG_TRACE("jpeg.api: %s() strip %#x src %#x (%d @ buf %#x)\n", strip, &src, src.length,
-                   src.buf);
+        JPEG_NOTE("jpeg.api: %s() strip %#x src %#x (%d @ buf %#x)\n", __func__, strip, &src,
+                  src.length, src.buf);
     if (const jpeg_strip_buf_t &dst = strip->dst; dst.buf)
-        JPEG_TRACE("jpeg.api: %s() strip %#x dst %#x (%d @ buf %#x)\n", strip, &dst, dst.length,
-                   dst.buf);
+        JPEG_NOTE("jpeg.api: %s() strip %#x dst %#x (%d @ buf %#x)\n", __func__, strip, &dst,
+                  dst.length, dst.buf);
     const int bytes = sizeof *strip + strip->adj.length;
     if (strip->adj.buf) {
-        JPEG_TRACE("jpeg.api: %s() strip %#x adj (%d @ buf %#x)\n", strip, strip->adj.length,
-                   strip->adj.buf);
-        JPEG_TRACE("jpeg.api: %s() bytes reclaimed %d\n", bytes);
+        JPEG_NOTE("jpeg.api: %s() strip %#x adj (%d @ buf %#x)\n", __func__, strip,
+                  strip->adj.length, strip->adj.buf);
+        JPEG_NOTE("jpeg.api: %s() bytes reclaimed %d\n", __func__, bytes);
     }
     mem_free(strip->adj.buf);
     mem_delete(strip);
@@ -232,7 +232,7 @@ int jpeg_get_session_error(jpeg_session_t *session)
 {
     if (!session)
         return -1;
-    JPEG_TRACE("jpeg.dat: %s(%#x) last err %d\n", session, session->error);
+    JPEG_NOTE("jpeg.dat: %s(%#x) last err %d\n", __func__, session, session->error);
     return static_cast<int>(session->error);
 }
 
@@ -240,7 +240,7 @@ int jpeg_add_session_err(jpeg_session_t *session, std::uint32_t bits)
 {
     if (!session)
         return -1;
-    JPEG_TRACE("jpeg.err: %s(%#x) %d %s\n", session, bits, jpeg_error_text(bits));
+    JPEG_NOTE("jpeg.err: %s(%#x) %d %s\n", __func__, session, bits, jpeg_error_text(bits));
     return static_cast<int>(session->error |= bits);
 }
 
@@ -248,7 +248,7 @@ int jpeg_reset_session_err(jpeg_session_t *session)
 {
     if (!session)
         return -1;
-    JPEG_TRACE("jpeg.err: %s(%#x) (currently %d)\n", session, session->error);
+    JPEG_NOTE("jpeg.err: %s(%#x) (currently %d)\n", __func__, session, session->error);
     session->error = 0;
     return 0;
 }
@@ -260,21 +260,22 @@ int jpeg_get_session_status(jpeg_session_t *session, int *out_error)
     if (!session)
         return -1;
     jpeg_get_dev_status(session, nullptr);
-    JPEG_TRACE("jpeg.api: %s(%#x) (io busy %#x) (settings busy %#x) err %d\n", session,
-               session->io_lock.count, session->settings_lock.count, session->error);
+    JPEG_NOTE("jpeg.api: %s(%#x) (io busy %#x) (settings busy %#x) err %d\n", __func__, session,
+              session->io_lock.count, session->settings_lock.count, session->error);
     if (const jpeg_io_t *io = session->io) {
         const jpeg_pkt_ring_t &in = io->incoming, &out = io->outgoing;
-        JPEG_TRACE("jpeg.api: %s(%#x) io %#x incoming %#x outgoing %#x\n", session, io, &in, &out);
-        JPEG_TRACE("jpeg.api: %s(%#x) incoming %#x in(%d) out(0)\n", session, &in,
-                   static_cast<int>(in.bytes));
-        JPEG_TRACE("jpeg.api: %s(%#x) outgoing %#x in(0) out(%d)\n", session, &out,
-                   static_cast<int>(out.bytes));
+        JPEG_NOTE("jpeg.api: %s(%#x) io %#x incoming %#x outgoing %#x\n", __func__, session, io,
+                  &in, &out);
+        JPEG_NOTE("jpeg.api: %s(%#x) incoming %#x in(%d) out(0)\n", __func__, session, &in,
+                  static_cast<int>(in.bytes));
+        JPEG_NOTE("jpeg.api: %s(%#x) outgoing %#x in(0) out(%d)\n", __func__, session, &out,
+                  static_cast<int>(out.bytes));
     }
-    JPEG_TRACE("jpeg.api: %s(%#x) notify_ready %#x\n", session, session->notify_ready);
-    JPEG_TRACE("jpeg.api: %s(%#x) notify_error %#x\n", session, session->notify_error);
-    JPEG_TRACE("jpeg.api: %s(%#x) req_more_src %#x\n", session, session->req_more_src);
-    JPEG_TRACE("jpeg.api: %s(%#x) req_more_dst %#x\n", session, session->req_more_dst);
-    JPEG_TRACE("jpeg.api: %s(%#x)  notify_done %#x\n", session, session->notify_done);
+    JPEG_NOTE("jpeg.api: %s(%#x) notify_ready %#x\n", __func__, session, session->notify_ready);
+    JPEG_NOTE("jpeg.api: %s(%#x) notify_error %#x\n", __func__, session, session->notify_error);
+    JPEG_NOTE("jpeg.api: %s(%#x) req_more_src %#x\n", __func__, session, session->req_more_src);
+    JPEG_NOTE("jpeg.api: %s(%#x) req_more_dst %#x\n", __func__, session, session->req_more_dst);
+    JPEG_NOTE("jpeg.api: %s(%#x)  notify_done %#x\n", __func__, session, session->notify_done);
     return static_cast<int>(session->error);
 }
 
@@ -291,27 +292,27 @@ jpeg_progress_t *jpeg_get_session_progress(jpeg_session_t *session, jpeg_progres
 
 int jpeg_err_default_cb(jpeg_session_t *session)
 {
-    JPEG_ERROR("jpeg.api: %s(%#x) ..\n", session);
+    JPEG_ERROR("jpeg.api: %s(%#x) ..\n", __func__, session);
     return 0;
 }
 
 int jpeg_need_more_cb(jpeg_session_t *session, jpeg_area_t *area, bool last)
 {
-    JPEG_ERROR("jpeg.api: %s(%#x) area %#x last %d ..\n", session, area, last);
+    JPEG_ERROR("jpeg.api: %s(%#x) area %#x last %d ..\n", __func__, session, area, last);
     return 0;
 }
 
 jpeg_area_t *jpeg_buf_ready_cb(jpeg_session_t *session, jpeg_area_t *area)
 {
-    JPEG_ERROR("jpeg.api: %s(%#x) buf %#x..\n", session, area);
+    JPEG_ERROR("jpeg.api: %s(%#x) buf %#x..\n", __func__, session, area);
     if (area)
-        JPEG_ERROR("jpeg.api: %s() %d bytes @ %#x\n", area->bytes, area->buffer);
+        JPEG_ERROR("jpeg.api: %s() %d bytes @ %#x\n", __func__, area->bytes, area->buffer);
     return nullptr;
 }
 
 int jpeg_op_done_cb(jpeg_session_t *session)
 {
-    JPEG_ERROR("jpeg.api: %s(%#x) ..\n", session);
+    JPEG_ERROR("jpeg.api: %s(%#x) ..\n", __func__, session);
     return 0;
 }
 

@@ -132,8 +132,8 @@ int jpeg_set_session_int(jpeg_session_t *session, int id, int value)
     jpeg_update_setting(field, id == JPEG_SESS_AUTO_HEADER ? value & 0xFF : value);
     session->setup.update |= is_geometry(id);
     if (session->setup.update)
-        JPEG_TRACE("jpeg.dat: %s(%#x) setting %s -> %d (updated)\n", session, str_setting(id),
-                   value);
+        JPEG_NOTE("jpeg.dat: %s(%#x) setting %s -> %d (updated)\n", __func__, session,
+                  str_setting(id), value);
     return 1;
 }
 
@@ -146,7 +146,7 @@ int jpeg_get_session_int(jpeg_session_t *session, int id, int *out)
         *out = *field;
     else if (id == JPEG_SESS_NOTIFY_ERROR || !with_callback(*session, id, read_callback))
         return jpeg_err_general;
-    JPEG_TRACE("jpeg.dat: %s(%#x) %s = %d\n", session, str_setting(id), *out);
+    JPEG_NOTE("jpeg.dat: %s(%#x) %s = %d\n", __func__, session, str_setting(id), *out);
     return 0;
 }
 
@@ -161,16 +161,17 @@ int jpeg_add_session_int(jpeg_session_t *session, int id, int delta)
 
 int jpeg_set_session_buf(jpeg_session_t *session, int id, void *buffer)
 {
-    JPEG_TRACE("jpeg.dat: %s(%#x) setting %s value %#x\n", session, str_setting(id), buffer);
+    JPEG_NOTE("jpeg.dat: %s(%#x) setting %s value %#x\n", __func__, session, str_setting(id),
+              buffer);
     if (!session || !is_buffer(id))
         return 0;
     auto *bytes = static_cast<std::uint8_t *>(buffer);
     if (jpeg_strip_desc_t *strip = session->setup.strip; strip && id == JPEG_SESS_SRC_BUFFER) {
         strip->src.buf = bytes;
-        JPEG_TRACE("jpeg.dat: %s(%#x) src buffer %#x\n", session, buffer);
+        JPEG_NOTE("jpeg.dat: %s(%#x) src buffer %#x\n", __func__, session, buffer);
     } else if (strip) {
         strip->dst.buf = bytes;
-        JPEG_TRACE("jpeg.dat: %s(%#x) set dst buffer %#x\n", session, buffer);
+        JPEG_NOTE("jpeg.dat: %s(%#x) set dst buffer %#x\n", __func__, session, buffer);
     }
     if (!has_direction(*session)) {
         jpeg_add_session_err(session, jpeg_err_general);
@@ -184,8 +185,9 @@ std::uint8_t *jpeg_get_session_buf(jpeg_session_t *session, int id)
 {
     if (!session || !is_buffer(id) || !has_direction(*session))
         return nullptr;
-    JPEG_TRACE("jpeg.dat: %s(%#x) setup %#x \n", session, &session->setup);
-    JPEG_TRACE("jpeg.dat: %s(%#x) %s @ %#x\n", session, str_setting(id), buffer_of(*session, id));
+    JPEG_NOTE("jpeg.dat: %s(%#x) setup %#x \n", __func__, session, &session->setup);
+    JPEG_NOTE("jpeg.dat: %s(%#x) %s @ %#x\n", __func__, session, str_setting(id),
+              buffer_of(*session, id));
     return buffer_of(*session, id);
 }
 
@@ -202,7 +204,7 @@ int jpeg_set_session_limit(jpeg_session_t *session, int id, int value)
     if (!session)
         return 0;
     if (value <= 0) {
-        JPEG_TRACE("jpeg.dat: %s() ignored setting %d\n", value);
+        JPEG_NOTE("jpeg.dat: %s() ignored setting %d\n", __func__, value);
         return 0;
     }
     if (id == JPEG_SESS_MIN_SRC_BUFFER_LEN || id == JPEG_SESS_MIN_DST_BUFFER_LEN)

@@ -83,9 +83,9 @@ std::optional<pnm_header> _parse_pnm_header(parser_input &input)
 int _encoder_done_cb(jpeg_session_t *session)
 {
     const std::uint8_t *file = session->destination().buffer;
-    JPEG_TRACE("jpeg.pnm: %s(%#x) --CBdone-- notification\n", session);
-    JPEG_TRACE("jpeg.pnm: %s() generated %d bytes @ %#x (from %d)\n", session->bytes_generated,
-               file, session->source().length);
+    JPEG_NOTE("jpeg.pnm: %s(%#x) --CBdone-- notification\n", __func__, session);
+    JPEG_NOTE("jpeg.pnm: %s() generated %d bytes @ %#x (from %d)\n", __func__,
+              session->bytes_generated, file, session->source().length);
     if (!jpeg_save_images)
         return 0;
     char path[40];
@@ -93,7 +93,7 @@ int _encoder_done_cb(jpeg_session_t *session)
     gloss_unlink(path);  // since the next call appends
     if (file_write_all(path, file, session->bytes_generated) == 0)
         return 0;
-    JPEG_ERROR("jpeg.pnm: %s() err 'failed to open %s'\n", path);
+    JPEG_ERROR("jpeg.pnm: %s() err 'failed to open %s'\n", __func__, path);
     return -1;
 }
 
@@ -120,10 +120,11 @@ strip_buffers allocate_strip(const pnm_header &header)
                                 mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, coded_size)},
                             .coded_size = coded_size};
         if (strip.raw && strip.coded) {
-            JPEG_TRACE("jpeg.pnm: %s() buffer %d bytes @ %#x\n", coded_size, strip.coded.get());
+            JPEG_NOTE("jpeg.pnm: %s() buffer %d bytes @ %#x\n", __func__, coded_size,
+                      strip.coded.get());
             return strip;
         }
-        JPEG_ERROR("jpeg.pnm: %s() %d bytes unavailable, retrying\n", size);
+        JPEG_ERROR("jpeg.pnm: %s() %d bytes unavailable, retrying\n", __func__, size);
     }
     return {};
 }
@@ -135,14 +136,14 @@ bool encode_strip(jpeg_session_t *encoder, const pnm_header &header, const strip
                                 jpeg_create_strip(header.width, header.jpeg_pnm_components(), lines,
                                                   buffers.raw.get(), lines * header.row_bytes(),
                                                   buffers.coded.get(), buffers.coded_size))) {
-        JPEG_ERROR("jpeg.pnm: %s() failed src data .. bailing\n");
+        JPEG_ERROR("jpeg.pnm: %s() failed src data .. bailing\n", __func__);
         return false;
     }
     jpeg_set_session_limit(encoder, JPEG_SESS_MAX_LINES_PER_STRIP, lines);
     const int result = jpeg_compress(encoder);
     jpeg_detach_session(encoder);
     if (result != 0)
-        JPEG_ERROR("jpeg.pnm: %s() jpeg err %d %s\n", encoder->error,
+        JPEG_ERROR("jpeg.pnm: %s() jpeg err %d %s\n", __func__, encoder->error,
                    jpeg_error_text(encoder->error));
     return result == 0;
 }
@@ -152,7 +153,7 @@ bool encode_image(parser_input &input, const pnm_header &header)
     const strip_buffers buffers = allocate_strip(header);
     const jpeg_session_owner encoder{jpeg_create_session(nullptr, JPEG_SESS_MODE_ENCODE)};
     if (!buffers.raw || !encoder) {
-        JPEG_ERROR("jpeg.pnm: %s() insufficient working memory, punting\n");
+        JPEG_ERROR("jpeg.pnm: %s() insufficient working memory, punting\n", __func__);
         return false;
     }
     const int mcu = header.jpeg_pnm_mcu_size();
@@ -163,7 +164,7 @@ bool encode_image(parser_input &input, const pnm_header &header)
     for (int left = header.height; left > 0; left -= buffers.lines) {
         const int lines = std::min(left, buffers.lines), size = lines * header.row_bytes();
         if (!input.read({buffers.raw.get(), std::size_t(size)})) {
-            JPEG_ERROR("jpeg.pnm: %s() missing %d img data bytes\n", size);
+            JPEG_ERROR("jpeg.pnm: %s() missing %d img data bytes\n", __func__, size);
             return false;
         }
         if (!encode_strip(encoder.get(), header, buffers, lines))
@@ -171,8 +172,8 @@ bool encode_image(parser_input &input, const pnm_header &header)
         bytes_read += size;
         bytes_made += encoder->bytes_generated;
     }
-    JPEG_TRACE("jpeg.pnm: %s() encoded %d byte%s -> %d byte%s\n", bytes_read,
-               jpeg_plural(bytes_read), bytes_made, jpeg_plural(bytes_made));
+    JPEG_NOTE("jpeg.pnm: %s() encoded %d byte%s -> %d byte%s\n", __func__, bytes_read,
+              jpeg_plural(bytes_read), bytes_made, jpeg_plural(bytes_made));
     return true;
 }
 
@@ -195,7 +196,7 @@ private:
 bool pnmParse(IOReg &pipe)
 {
     short_io_timeout timeout;
-    JPEG_TRACE("jpeg.pnm: %s() set io timeout %d\n", io_timeout_seconds);
+    JPEG_NOTE("jpeg.pnm: %s() set io timeout %d\n", __func__, io_timeout_seconds);
     parser.files = 0;
     std::uint8_t buffer[read_size];
     parser_input input{pipe, buffer, [] { return parser.thread.was_cancelled(); }};
@@ -207,22 +208,22 @@ bool pnmParse(IOReg &pipe)
     }
     const std::optional<pnm_header> header = _parse_pnm_header(input);
     if (!header)
-        JPEG_ERROR("jpeg.pnm: %s() Invalid PNM header, ignored..\n");
+        JPEG_ERROR("jpeg.pnm: %s() Invalid PNM header, ignored..\n", __func__);
     const bool is_encoded = header && encode_image(input, *header);
-    JPEG_TRACE("jpeg.pnm: %s() done\n");
+    JPEG_NOTE("jpeg.pnm: %s() done\n", __func__);
     return is_encoded;
 }
 
 // Jobs of the type ejob_PJL need nothing but their parser.
 int PNM_parser_main(IOReg &pipe)
 {
-    JPEG_TRACE("jpeg.pnm: %s() start PNM parse\n");
+    JPEG_NOTE("jpeg.pnm: %s() start PNM parse\n", __func__);
     job_resources *grant = parser.thread.wait_for_grant(
         {.job_type = ejob_PJL, .resource = resource_pnm_parser, .requester = PNMPARSERID});
     if (!grant || !pnmParse(pipe))
         connmgr_pass_over(&pipe);
     if (grant) {
-        JPEG_TRACE("jpeg.pnm: %s() ACK job boundary ..\n");
+        JPEG_NOTE("jpeg.pnm: %s() ACK job boundary ..\n", __func__);
         sjm_return_grant(grant);
     }
     return parse_done;
