@@ -19,7 +19,6 @@
 namespace {
 
 constexpr std::uint32_t queue_depth = 20;
-constexpr std::uint32_t stack_size = 8192;
 
 struct {
     tx_queue queue;
@@ -270,8 +269,7 @@ void copyapp_init()
     rm_register_resource(resource_copy, COPYAPPID);
     alignas(copy_job) static std::byte storage[sizeof(copy_job)];
     app.job = new (storage) copy_job{notify, copy_begins, copy_has_ended};
-    posix_create_thread(&app.thread, copytask, nullptr, "Copy App", stack_size,
-                        posix_middle_priority);
+    posix_create_thread(&app.thread, copytask, nullptr, "Copy App");
     copy_continuous_init();
     copyappcmd_init();
 }

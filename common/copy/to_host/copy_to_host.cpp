@@ -56,11 +56,11 @@ std::uint8_t *new_packet(std::uint32_t size)
 // more when somebody cancels the job. False: the time is over.
 bool wait_for_host(IOReg *pipe)
 {
-    constexpr std::uintptr_t step_ms = 250;
+    constexpr std::uint32_t step_ms = 250;
     constexpr unsigned most_steps = 120, most_cancelled_steps = 4;
     unsigned cancelled_steps = 0;
     for (unsigned step = 0; step < most_steps && cancelled_steps < most_cancelled_steps; ++step) {
-        if (pipe->control(pipe, pipe_wait_for_writes, reinterpret_cast<void *>(step_ms)) == 0)
+        if (pipe_wait_until_sent(pipe, step_ms))
             return true;
         if (cth.is_cancelled)
             ++cancelled_steps;

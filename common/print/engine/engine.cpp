@@ -22,7 +22,7 @@ constexpr unsigned collector_priority = 13;
 constexpr unsigned control_priority = 14;
 constexpr std::uint32_t queue_length = 32;
 
-// The engine goes down before the high voltages and the video clocks.
+// How long engine_shutdown() waits for the control thread.
 constexpr std::uint32_t longest_shutdown_ticks = TX_TICKS_PER_SECOND;
 
 // What the control thread gets beside the router's messages.
