@@ -14,6 +14,7 @@
 #include "common/scan/support/scan_hw_error.h"
 #include "common/system/jobs/job_classes.h"
 #include "common/system/platform/platform.h"
+#include "common/system/router/message_queue.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -21,8 +22,7 @@ namespace {
 constexpr std::uint32_t queue_depth = 20;
 
 struct {
-    tx_queue queue;
-    MESSAGE messages[queue_depth];
+    message_queue<queue_depth> mailbox;
     px_thread *thread;
     copy_job *job;  // null before copyapp_init()
 
@@ -121,7 +121,7 @@ void *copytask(void *)
         constexpr std::uint32_t ticks_between_looks = 10;
         MESSAGE message;
         std::uint32_t wait = app.job->is_memory_low() ? ticks_between_looks : TX_WAIT_FOREVER;
-        if (tx_queue_receive(app.queue, &message, wait) != TX_SUCCESS)
+        if (tx_queue_receive(app.mailbox.queue, &message, wait) != TX_SUCCESS)
             app.job->check_memory();
         else if (message.msgType == MSG_USER_INPUT)
             app.job->user_has_answered(static_cast<copy_answer>(message.param1));
@@ -264,8 +264,8 @@ std::int32_t copyapp_get_debug_level()
 void copyapp_init()
 {
     tx_mutex_create(app.lock, "copyapp", true);
-    tx_queue_create(app.queue, "/copyapp", message_words, app.messages, sizeof app.messages);
-    router_register_queue(COPYAPPID, &app.queue);
+    app.mailbox.create("/copyapp");
+    router_register_queue(COPYAPPID, &app.mailbox.queue);
     rm_register_resource(resource_copy, COPYAPPID);
     alignas(copy_job) static std::byte storage[sizeof(copy_job)];
     app.job = new (storage) copy_job{notify, copy_begins, copy_has_ended};
