@@ -12,13 +12,13 @@ void dump_to_console()
     logger_memlog_dump();
 }
 
-template <void (*action)(int number)>
+template <void (*action)(std::uint32_t number)>
 int with_number(int argc, char **argv)
 {
-    auto number = argc == 2 ? str_to_number<int>(argv[1]) : std::nullopt;
-    if (!number)
+    std::uint32_t number;
+    if (argc != 2 || str_to_u32(argv[1], &number) != 0)
         return CMD_USAGE_ERROR;
-    action(*number);
+    action(number);
     return CMD_OK;
 }
 
