@@ -125,7 +125,9 @@ int file_system_mount_drive(fskit_drive drive, drive_content content)
 
 int file_system_unmount_drive(const char *name, open_files files)
 {
-    blunk_volume_unregister(name, files == open_files::close);
+    constexpr int something_is_open = -2;
+    if (blunk_volume_unregister(name, files == open_files::close) == something_is_open)
+        return -1;
     fskit_unmount(name);
     return fskit_delete_fat_volume(name);
 }

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr std::size_t piece_size = 16384;
-constexpr std::uint32_t stack_size = 8192;
 constexpr int priority = 17;  // POSIX: the kernel's 15, which most services' threads have
 // The library needs two at most. A process of the same user may pass for it.
 constexpr std::size_t most_connections = 4;
@@ -24,7 +23,7 @@ px_thread *start_thread(const char *name, Subject &subject)
         std::invoke(run, *static_cast<Subject *>(argument));
         return nullptr;
     };
-    posix_create_thread(&thread, entry, &subject, name, stack_size, priority);
+    posix_create_thread(&thread, entry, &subject, name, posix_usual_stack_size, priority);
     return thread;
 }
 

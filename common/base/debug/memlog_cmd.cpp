@@ -12,23 +12,13 @@ void dump_to_console()
     logger_memlog_dump();
 }
 
-// Handlers of commands that only carry out an action.
-template <void (*action)()>
-int without_arguments(int argc, char **)
-{
-    if (argc != 1)
-        return CMD_USAGE_ERROR;
-    action();
-    return CMD_OK;
-}
-
-template <void (*action)(int number)>
+template <void (*action)(std::uint32_t number)>
 int with_number(int argc, char **argv)
 {
-    auto number = argc == 2 ? str_to_number<int>(argv[1]) : std::nullopt;
-    if (!number)
+    std::uint32_t number;
+    if (argc != 2 || str_to_u32(argv[1], &number) != 0)
         return CMD_USAGE_ERROR;
-    action(*number);
+    action(number);
     return CMD_OK;
 }
 
@@ -75,20 +65,21 @@ int add_file(int argc, char **argv)
 
 constexpr cmd_definition commands[] = {
     {"slog", nullptr, nullptr, nullptr, nullptr},
-    {"slog clr", "clear the serial log", nullptr, nullptr, without_arguments<logger_memlog_clear>},
+    {"slog clr", "clear the serial log", nullptr, nullptr,
+     cmd_without_arguments<logger_memlog_clear>},
     {"slog dump", "dump the serial log to the terminal", nullptr, nullptr,
-     without_arguments<dump_to_console>},
+     cmd_without_arguments<dump_to_console>},
     {"slog ip", "dump serial log to ip address", nullptr, nullptr, send_to_address},
     {"slogmem", nullptr, nullptr, nullptr, nullptr},
     {"slogmem all", "disable / clear filters on memory dump", nullptr, nullptr,
-     without_arguments<memlog_clear_filters>},
+     cmd_without_arguments<memlog_clear_filters>},
     {"slogmem size", "filter memory dump larger than size", "<bytes>", nullptr,
      with_number<memlog_filter_by_size>},
     // In whole seconds, whatever the usage says.
     {"slogmem time", "filter memory dump after given time", "<seconds/10>", nullptr,
      with_number<memlog_filter_by_time>},
     {"slogmem free", "filter memory dump for free chunks", nullptr, nullptr,
-     without_arguments<memlog_filter_free_blocks>},
+     cmd_without_arguments<memlog_filter_free_blocks>},
     {"slogmem addfile", "filter memory dump for upto 20 filename ", "<filename>", nullptr,
      add_file},
 };

@@ -30,8 +30,8 @@ struct {
     bool by_size;
     bool by_time;
     bool free_blocks;
-    int smallest;
-    int earliest;
+    std::uint32_t smallest;
+    std::uint32_t earliest;
     unsigned files;
     short_text<32> file_names[most_files];
 
@@ -51,9 +51,9 @@ std::string_view skip_blanks(std::string_view text)
     return text;
 }
 
-int number_before_end(std::string_view text, std::size_t column)
+std::uint32_t number_before_end(std::string_view text, std::size_t column)
 {
-    int number = 0;
+    std::uint32_t number = 0;
     std::string_view digits = skip_blanks(text.substr(text.size() - std::min(column, text.size())));
     std::from_chars(digits.data(), digits.data() + digits.size(), number);
     return number;
@@ -105,13 +105,13 @@ void memlog_print_line(std::string_view line)
         print(line);
 }
 
-void memlog_filter_by_size(int smallest)
+void memlog_filter_by_size(std::uint32_t smallest)
 {
     filter.by_size = true;
     filter.smallest = smallest;
 }
 
-void memlog_filter_by_time(int earliest)
+void memlog_filter_by_time(std::uint32_t earliest)
 {
     filter.by_time = true;
     filter.earliest = earliest;

@@ -5,6 +5,7 @@
 //     --- address, next free block, previous one, size in bytes
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 // Prints any line of the log. While there are filters, a block's line is printed once for each
@@ -12,8 +13,8 @@
 void memlog_print_line(std::string_view line);
 
 // These pass blocks in use, from so many bytes or seconds on.
-void memlog_filter_by_size(int smallest);
-void memlog_filter_by_time(int earliest);
+void memlog_filter_by_size(std::uint32_t smallest);
+void memlog_filter_by_time(std::uint32_t earliest);
 // Passes the blocks of files whose names begin with `name`. Up to 20 names; further ones are
 // ignored.
 void memlog_filter_by_file(std::string_view name);

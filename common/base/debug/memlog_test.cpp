@@ -107,6 +107,7 @@ TEST_F(MemoryLog, filters_the_lines_of_memory_blocks)
         std::vector<const char *> blocks;  // in the order in which they are printed
     } cases[] = {
         {"slogmem size 1000", {"60003000", "60005000"}},
+        {"slogmem size 0x1001", {"60003000"}},
         {"slogmem time 8", {"60003000", "60005000"}},
         {"slogmem addfile tray", {"60001000", "60005000"}},
         {"slogmem free", {"60001000", "60002000", "60003000", "60003000", "60004000", "60005000"}},

@@ -1,7 +1,7 @@
 // format_float.cpp: floating-point numbers in decimal, cut where the precision ends.
 //
-// Two things differ from the C library: "%e" leaves out a fraction that is 0, and "%g" writes as
-// many decimals as "%f" and "%e".
+// Beside what format.h says, two things differ from the C library: "%e" leaves out a fraction that
+// is 0, and "%g" writes as many decimals as "%f" and "%e".
 #include <algorithm>
 #include <cctype>
 #include <cmath>

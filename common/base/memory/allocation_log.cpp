@@ -29,7 +29,7 @@ struct {
 
 void mem_log_init()
 {
-    tx_mutex_create(mem_log.lock, "memory log", false);
+    tx_mutex_create(mem_log.lock, "allocation log", false);
     std::memset(mem_log.entries, 0, sizeof mem_log.entries);
 }
 

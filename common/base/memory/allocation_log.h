@@ -1,4 +1,5 @@
 // allocation_log.h: remembers who allocated which block, while it is switched on.
+// The log in memory, to which modules write lines, is in common/base/debug/memlog.h.
 #pragma once
 
 #include <cstdint>

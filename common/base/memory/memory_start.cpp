@@ -57,16 +57,16 @@ mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t region_size)
 
 mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name)
 {
-    constexpr std::uint32_t block_overhead = 128;
+    constexpr std::uint32_t margin = 128;  // a block's overhead is less
     HEAP_ASSERT(mlimiter_by_name("syslimiter")->ms);
     mlimiter_t *lim = mlimiter_by_name(limiter_name);
     DBG_ASSERT(lim);
     heap_t *heap = create_mspace(size, locked);
     DBG_ASSERT(heap);
-    bind(*lim, heap, size - block_overhead);
+    bind(*lim, heap, size - margin);
     lim->lowest_max = lim->max;
-    // The heap must really hold what the limiter promises.
-    void *ptr = mspace_malloc(lim, lim->max - block_overhead);
+    // The heap must really hold what the limiter promises, which a block's overhead counts against.
+    void *ptr = mspace_malloc(lim, lim->max - margin);
     DBG_ASSERT(ptr);
     mspace_free(lim, ptr);
     return lim;

@@ -59,7 +59,7 @@ std::uint32_t floor_of(const mlimiter_t &limiter, bool keeping_use)
     return keeping_use ? std::max(limiter.current, limiter.lowest_max) : limiter.lowest_max;
 }
 
-std::uint32_t headroom(const mlimiter_t &limiter, bool keeping_use)
+std::uint32_t room_above_floor(const mlimiter_t &limiter, bool keeping_use)
 {
     std::uint32_t floor = floor_of(limiter, keeping_use);
     return limiter.highest_max > floor ? limiter.highest_max - floor : 0;
@@ -74,11 +74,11 @@ void mlimiter_distribute(std::uint32_t pool, bool keeping_use)
         if (limiter->active > 0)
             started.push_back(limiter);
     }
-    std::ranges::stable_sort(started, {},
-                             [=](mlimiter_t *limiter) { return headroom(*limiter, keeping_use); });
+    std::ranges::stable_sort(
+        started, {}, [=](mlimiter_t *limiter) { return room_above_floor(*limiter, keeping_use); });
     std::uint32_t waiting = started.size();
     for (mlimiter_t *limiter : started) {
-        std::uint32_t share = std::min(pool / waiting, headroom(*limiter, keeping_use));
+        std::uint32_t share = std::min(pool / waiting, room_above_floor(*limiter, keeping_use));
         limiter->max = std::min(floor_of(*limiter, keeping_use) + share, limiter->highest_max);
         pool -= share;
         --waiting;

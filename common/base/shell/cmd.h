@@ -13,6 +13,16 @@ constexpr int CMD_USAGE_ERROR = -2;  // the shell then prints the usage line
 // CMD_USAGE_ERROR to other texts.
 using cmd_handler = int (*)(int argc, char **argv);
 
+// The handler of a command without arguments that runs these functions, one after the other.
+template <void (*...actions)()>
+int cmd_without_arguments(int argc, char **)
+{
+    if (argc != 1)
+        return CMD_USAGE_ERROR;
+    (actions(), ...);
+    return CMD_OK;
+}
+
 // Who may run a command. Print jobs and the HTTP console get only the harmless ones, unless service
 // access is on (service_access.h). Harmless: it changes nothing, starts or stops nothing, shows no
 // secret, and answers only whoever asked, since a script could flood the serial console.

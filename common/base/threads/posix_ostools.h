@@ -16,8 +16,11 @@ constexpr int posix_middle_priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOW
 // Waits without a time-out.
 constexpr std::int32_t posix_wait_forever = -1;
 
+constexpr std::uint32_t posix_usual_stack_size = 8192;
+
 int posix_create_thread(px_thread **thread, px_entry entry, void *argument, const char *name,
-                        std::uint32_t stack_size, int priority);
+                        std::uint32_t stack_size = posix_usual_stack_size,
+                        int priority = posix_middle_priority);
 
 // Creates a new queue. An older one of that name stays valid for those who have it open.
 int posix_create_message_queue(px_queue **queue, const char *name, std::uint32_t nummsgs,

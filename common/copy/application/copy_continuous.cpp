@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 8192;
 constexpr std::uint32_t ticks_between_copies = 5 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t ticks_per_minute = 60 * TX_TICKS_PER_SECOND;
 
@@ -80,6 +79,5 @@ void copy_continuous_stop()
 void copy_continuous_init()
 {
     tx_event_flags_create(continuous.requests, "copycont");
-    posix_create_thread(&continuous.thread, copycont, nullptr, "copycont", stack_size,
-                        posix_middle_priority);
+    posix_create_thread(&continuous.thread, copycont, nullptr, "copycont");
 }

@@ -14,16 +14,15 @@
 #include "common/scan/support/scan_hw_error.h"
 #include "common/system/jobs/job_classes.h"
 #include "common/system/platform/platform.h"
+#include "common/system/router/message_queue.h"
 #include "kits/kernel/guards.h"
 
 namespace {
 
 constexpr std::uint32_t queue_depth = 20;
-constexpr std::uint32_t stack_size = 8192;
 
 struct {
-    tx_queue queue;
-    MESSAGE messages[queue_depth];
+    message_queue<queue_depth> mailbox;
     px_thread *thread;
     copy_job *job;  // null before copyapp_init()
 
@@ -122,7 +121,7 @@ void *copytask(void *)
         constexpr std::uint32_t ticks_between_looks = 10;
         MESSAGE message;
         std::uint32_t wait = app.job->is_memory_low() ? ticks_between_looks : TX_WAIT_FOREVER;
-        if (tx_queue_receive(app.queue, &message, wait) != TX_SUCCESS)
+        if (tx_queue_receive(app.mailbox.queue, &message, wait) != TX_SUCCESS)
             app.job->check_memory();
         else if (message.msgType == MSG_USER_INPUT)
             app.job->user_has_answered(static_cast<copy_answer>(message.param1));
@@ -265,13 +264,12 @@ std::int32_t copyapp_get_debug_level()
 void copyapp_init()
 {
     tx_mutex_create(app.lock, "copyapp", true);
-    tx_queue_create(app.queue, "/copyapp", message_words, app.messages, sizeof app.messages);
-    router_register_queue(COPYAPPID, &app.queue);
+    app.mailbox.create("/copyapp");
+    router_register_queue(COPYAPPID, &app.mailbox.queue);
     rm_register_resource(resource_copy, COPYAPPID);
     alignas(copy_job) static std::byte storage[sizeof(copy_job)];
     app.job = new (storage) copy_job{notify, copy_begins, copy_has_ended};
-    posix_create_thread(&app.thread, copytask, nullptr, "Copy App", stack_size,
-                        posix_middle_priority);
+    posix_create_thread(&app.thread, copytask, nullptr, "Copy App");
     copy_continuous_init();
     copyappcmd_init();
 }

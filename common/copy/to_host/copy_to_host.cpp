@@ -19,6 +19,7 @@
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/acl.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "common/system/router/message_queue.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -27,8 +28,7 @@ constexpr std::uint32_t queue_depth = 10;
 
 struct {
     tx_thread thread;
-    tx_queue queue;
-    MESSAGE messages[queue_depth];
+    message_queue<queue_depth> mailbox;
 
     // The connection that asked for the job. The handler of its command keeps it open until the
     // thread sets this back to null: when the job has ended.
@@ -56,11 +56,11 @@ std::uint8_t *new_packet(std::uint32_t size)
 // more when somebody cancels the job. False: the time is over.
 bool wait_for_host(IOReg *pipe)
 {
-    constexpr std::uintptr_t step_ms = 250;
+    constexpr std::uint32_t step_ms = 250;
     constexpr unsigned most_steps = 120, most_cancelled_steps = 4;
     unsigned cancelled_steps = 0;
     for (unsigned step = 0; step < most_steps && cancelled_steps < most_cancelled_steps; ++step) {
-        if (pipe->control(pipe, pipe_wait_for_writes, reinterpret_cast<void *>(step_ms)) == 0)
+        if (pipe_wait_until_sent(pipe, step_ms))
             return true;
         if (cth.is_cancelled)
             ++cancelled_steps;
@@ -314,8 +314,7 @@ void CTHParserEntry(std::uintptr_t)
     acl_register_cmd(acl_copy, AclReadCopyJob, 0);
     COPY_LOG(2, "CTHParseEntry thread now running...\n");
     for (;;) {
-        MESSAGE message;
-        tx_queue_receive(cth.queue, &message, TX_WAIT_FOREVER);
+        MESSAGE message = cth.mailbox.receive();
         serve(message);
     }
 }
@@ -327,7 +326,7 @@ void copy_to_host_init()
     static Observer_t observer{.update = follow_job, .subject_observer_oid_key = SJM_JobStatus_ID};
     sjm_attach_observer(&observer);
     rm_register_resource(resource_copy_to_host, COPYTOHOSTID);
-    tx_queue_create(cth.queue, "CTH", message_words, cth.messages, sizeof cth.messages);
-    router_register_queue(COPYTOHOSTID, &cth.queue);
+    cth.mailbox.create("CTH");
+    router_register_queue(COPYTOHOSTID, &cth.mailbox.queue);
     threads_start(cth.thread, "CTHPar", CTHParserEntry);
 }

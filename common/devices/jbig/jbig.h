@@ -8,8 +8,8 @@
 //     ...                                     // more buffers, as the callback reports progress
 //     jbig_close(handle);
 //
-// Coded data is a BIE without its 20-byte header, cut anywhere. Raw rows are packed, most
-// significant bit first.
+// Coded data is a BIE without its header, cut anywhere. Raw rows are packed, most significant bit
+// first.
 //
 // Unless stated otherwise, functions return 0, or -1 for a null or closed handle.
 #pragma once
@@ -17,6 +17,8 @@
 #include <cstdint>
 
 struct jbig_handle_t;
+
+constexpr std::uint32_t jbig_header_size = 20;  // of a BIE
 
 constexpr std::uint8_t JBIG_CODEC_BLOCK = 0;    // encodes and decodes
 constexpr std::uint8_t JBIG_DECODER_BLOCK = 1;  // only decodes

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr std::size_t header_size = 20;
 constexpr std::uint32_t both_options = JBIG_OPTION_LRLTWO | JBIG_OPTION_TPBON;
 
 struct image_case {
@@ -34,7 +33,7 @@ std::string reference_code(const image_case &image, const std::string &rows,
     command << "pbmtojbg -q -o 0 -m " << most_template_offset << " -s " << image.stripe_rows
             << " -p " << image.options;
     picture << "P4\n" << image.width << ' ' << image.height << '\n' << rows;
-    return run_host_tool(command.str(), picture.str()).substr(header_size);
+    return run_host_tool(command.str(), picture.str()).substr(jbig_header_size);
 }
 
 // An encoder may keep or drop the zero bytes at the end of a stripe.

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "common/base/memory/heap.h"
+#include "common/devices/jbig/jbig.h"
 #include "common/imaging/generators/generator_fixture.h"
 #include "common/system/jobs/job_classes.h"
 #include "testing/big_endian.h"
@@ -11,8 +12,6 @@
 using testing::ElementsAre;
 
 namespace {
-
-constexpr std::size_t jbig_header_size = 20;
 
 picture random_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t depth = 1)
 {

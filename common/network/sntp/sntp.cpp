@@ -28,7 +28,6 @@ constexpr std::uint32_t default_poll_ticks = 3600 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t shortest_poll_s = 15;
 constexpr std::uint32_t response_ticks = 2 * TX_TICKS_PER_SECOND;
 
-constexpr std::uint32_t look_up_stack_size = 8192;
 constexpr int look_up_priority = 12;
 
 enum sntp_msg_t : std::uint32_t {
@@ -190,7 +189,7 @@ void find_server()
     if (std::exchange(sntp.is_looking_up_server, true))
         return;
     px_thread *thread = nullptr;
-    posix_create_thread(&thread, look_up_pool, nullptr, "sntp_look_up", look_up_stack_size,
+    posix_create_thread(&thread, look_up_pool, nullptr, "sntp_look_up", posix_usual_stack_size,
                         look_up_priority);
     px_thread_detach(thread);
 }

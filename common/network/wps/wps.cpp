@@ -14,6 +14,7 @@
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/network/wps/guests.h"
+#include "common/system/router/message_queue.h"
 #include "common/system/router/router.h"
 #include "kits/board/entropy.h"
 
@@ -22,8 +23,7 @@ namespace {
 constexpr std::uint32_t settle_ticks = 100;  // before a session; nobody knows what needs them
 
 struct {
-    tx_queue queue;  // WPSID
-    MESSAGE storage[8];
+    message_queue<8> mailbox;  // WPSID
     tx_thread thread;
     wps_state_t state = WPS_STATE_NOT_YET_RUN;
     bool was_asked_again = false;
@@ -127,9 +127,7 @@ void stop_sessions()
 {
     SysWaitForInit();
     for (;;) {
-        MESSAGE message;
-        if (tx_queue_receive(wps.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
-            continue;
+        MESSAGE message = wps.mailbox.receive();
         WIFI_LOG(LOG_INFO, "%s WPS received a message\n", __func__);
         if (message.msgType == MSG_WPS_START) {
             auto *request = static_cast<wps_request_t *>(message.param3);
@@ -150,8 +148,8 @@ void startWPSThread()
 {
     WIFI_LOG(LOG_INFO, "WPS: ==> startWPSThread\n");
     wps_guests_init();
-    tx_queue_create(wps.queue, "wpsMsgQ", message_words, wps.storage, sizeof wps.storage);
-    router_register_queue(WPSID, &wps.queue);
+    wps.mailbox.create("wpsMsgQ");
+    router_register_queue(WPSID, &wps.mailbox.queue);
     net_check_created("WPS", "WPS (WiFi Setup)",
                       threads_start(wps.thread, "WPS (WiFi Setup)", arvo_wpsThreadFunc,
                                     {.stack_size = 14336, .time_slice = 1}));
@@ -215,7 +213,7 @@ void wps_show_guest(const wps_session &registration)
 bool wps_check_msg_queue()
 {
     MESSAGE message;
-    if (tx_queue_receive(wps.queue, &message, TX_NO_WAIT) != TX_SUCCESS)
+    if (tx_queue_receive(wps.mailbox.queue, &message, TX_NO_WAIT) != TX_SUCCESS)
         return false;
     if (message.msgType == MSG_WPS_STOP)
         return true;

@@ -34,7 +34,6 @@ struct print_ticket {
     media_dims custom_size;  // for media_custom
     media_type_t media_type = media_type_default;
     print_scaling scaling = print_scaling::automatic;
-    std::uint8_t quality = 0;  // as in IPP: 3 draft, 4 normal, 5 high
     print_orientation orientation = print_orientation::automatic;
     // The protocol marks the document's end. Until then, a silent host still has some of it.
     bool end_is_marked = false;

@@ -24,8 +24,8 @@ void do_nothing() {}
 
 // Periods are numbers of `count_ticks`.
 struct count_rule {
-    panel_count start;
-    panel_count stop;          // the menu's count begins anew instead
+    panel_count_request start;
+    panel_count_request stop;  // the menu's count begins anew instead
     unsigned tick_period = 0;  // 0: none
     std::uint32_t tick = 0;    // an event
     unsigned longest;
@@ -73,7 +73,7 @@ constexpr count_rule rules[] = {
 
 // What the Wi-Fi lamp depends on.
 struct network_state {
-    panel_wifi_link link = Link_Down;
+    wifi_link_status_t link = Link_Down;
     bool is_wired = false;
     bool runs_wps = false;
     bool operator==(const network_state &) const = default;
@@ -145,7 +145,7 @@ void keep_awake(bool is_connecting)
 
 void wifi_sts_timer(std::uintptr_t)
 {
-    const panel_wifi_link link = panel_wifi_get_link();
+    const wifi_link_status_t link = panel_wifi_get_link();
     const network_state now = {link, net_link_get_ethernet_state(), panel_wifi_wps_runs()};
     const network_state before = std::exchange(timers.network, now);
     const bool wps_ended = before.runs_wps && !now.runs_wps;

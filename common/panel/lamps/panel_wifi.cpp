@@ -5,18 +5,18 @@
 #include "common/network/wps/wps.h"
 #include "common/panel/system_interface/ui_sys_wireless.h"
 
-panel_wifi_link panel_wifi_get_link()
+wifi_link_status_t panel_wifi_get_link()
 {
     if (wifi_intf_get_uap_status() == WIFI_UAP_EVENT_WPS_CONNECTING)
         return Link_Device_Connecting;
     if (wifi_intf_is_station_in_wps())
         return Link_Connecting;  // although it may be switched off
-    return panel_wifi_link{ui_sys_wireless_station_get_link_status()};
+    return ui_sys_wireless_station_get_link_status();
 }
 
 bool panel_wifi_rests()
 {
-    const panel_wifi_link link = panel_wifi_get_link();
+    const wifi_link_status_t link = panel_wifi_get_link();
     if (link == Link_Connecting)
         return ui_sys_wireless_station_has_bad_passphrase() && !panel_wifi_wps_runs();
     return link == Link_Down || link == Link_Error;

@@ -3,10 +3,8 @@
 
 #include "common/network/wifi/interface/wifi_events.h"
 
-// The station's link, or one value more while a device joins the printer's own network.
-using panel_wifi_link = wifi_link_status_t;
-constexpr panel_wifi_link Link_Device_Connecting{4};
-panel_wifi_link panel_wifi_get_link();
+// The station's link, or Link_Device_Connecting.
+wifi_link_status_t panel_wifi_get_link();
 // The station has no network, and won't have one soon: at most it tries a refused passphrase again.
 bool panel_wifi_rests();
 // Wi-Fi Protected Setup, of the station or for a guest.

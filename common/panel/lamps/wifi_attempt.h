@@ -14,7 +14,7 @@ enum class wifi_action : std::uint8_t {
 };
 
 struct wifi_attempt_state {
-    panel_wifi_link link = Link_Down;        // as last seen
+    wifi_link_status_t link = Link_Down;     // as last seen
     bool is_wps = false;                     // the user has begun WPS
     wifi_action action = wifi_action::none;  // for the Wi-Fi manager's thread
 };

@@ -84,9 +84,9 @@ void switch_toner_save()
 void print_setup_page()
 {
     panel_wifi_open_access_point();
-    bool rests =
-        wifi_attempt.link != Link_Connecting && wifi_attempt.link != Link_Device_Connecting;
-    if (rests && !panel_is_wifi_job() && sts_msg().msgT == MSG_READY &&
+    bool is_connecting =
+        wifi_attempt.link == Link_Connecting || wifi_attempt.link == Link_Device_Connecting;
+    if (!is_connecting && !panel_is_wifi_job() && sts_msg().msgT == MSG_READY &&
         warmflg_get() != warmup_runs && !wifi_timeout_running() && ui_idle_reached_get())
         ipage_print_request(ipage_wifi_wizard);
 }
@@ -167,7 +167,8 @@ void wps_connect()
 void press_WiFi(panel_key key)
 {
     if (!plat_wifi_supported()) {
-        switch_toner_save();
+        if (key != KEY_STOP)
+            switch_toner_save();
         return;
     }
     bool is_wired = net_link_get_ethernet_state();

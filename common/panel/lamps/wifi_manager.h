@@ -36,7 +36,7 @@ enum wifimgr_request : std::uint8_t {
 void wifimgr_event_post(wifimgr_request request);
 
 // What KEY_WIFI, KEY_WIFI_HOLD and KEY_STOP do for Wi-Fi. The screens call it. On a printer without
-// Wi-Fi any key switches toner saving on or off, so don't pass KEY_STOP there.
+// Wi-Fi the first two switch toner saving on or off.
 void press_WiFi(panel_key key);
 // Begins a WPS connection, or ends what Wi-Fi does at present.
 void wps_connect();

@@ -100,12 +100,12 @@ uiapp_state_t set_copies(uiapp_state_t state)
     return panel_menu_run(copy_menu(), state);
 }
 
-constexpr panel_menu_item copy_items[] = {
+constexpr panel_menu_item copy_kind_items[] = {
     {.text = panel_text::ordinary_copy, .run = set_copies<copy_kind_normal>},
     {.text = panel_text::id_card_copy, .run = set_copies<copy_kind_id_card>},
     {.text = panel_text::bill_copy, .run = set_copies<copy_kind_bill>},
 };
-constexpr panel_menu copies_menu = {panel_text::copy_setting, copy_items};
+constexpr panel_menu copy_kinds_menu = {panel_text::copy_setting, copy_kind_items};
 
 // While the user passes over an error, only reports and versions can be reached.
 bool is_sound()
@@ -114,7 +114,7 @@ bool is_sound()
 }
 
 constexpr panel_menu_item main_items[] = {
-    {.text = panel_text::copy_setting, .is_shown = is_sound, .submenu = &copies_menu},
+    {.text = panel_text::copy_setting, .is_shown = is_sound, .submenu = &copy_kinds_menu},
     {.text = panel_text::scan_setting, .is_shown = is_sound, .submenu = &scan_settings_menu},
     {.text = panel_text::system_set, .is_shown = is_sound, .submenu = &system_menu},
     {.text = panel_text::info_report, .submenu = &report_menu},

@@ -15,7 +15,6 @@
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_platform.h"
 #include "common/panel/system_interface/ui_sys_print.h"
-#include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
@@ -120,8 +119,7 @@ void handle_key(panel_screen &screen)
         break;
     case KEY_STOP:
         copy_choices.copies = 1;
-        if (plat_wifi_supported())
-            press_WiFi(KEY_STOP);  // ends an attempt to connect
+        press_WiFi(KEY_STOP);  // ends an attempt to connect
         break;
     case KEY_MENU:
         screen.leave(screen.home().menu);

@@ -32,10 +32,6 @@ constexpr std::uint32_t hold_step_ticks = 10;
 
 constexpr std::size_t longest_text = 150;
 
-// Replaces the scanner's status when it is ready again, but its last message still waits for the
-// user's OK. Any error would do: the screens don't draw over one.
-constexpr panel_word status_until_ok = word_communication_err_21;
-
 // The newest text of each topic, so that none is lost, however fast they come.
 struct waiting_text {
     std::array<char, 16> topic = {};

@@ -32,8 +32,8 @@ std::uint32_t pnl_sts_event_wait();
 
 // --- counts: see common/panel/lamps/panel_timers.h for what each does
 
-// Requests to start and to stop them. Nobody starts those of SCANSTS and ENTER_LP.
-enum panel_count : std::uint32_t {
+// Nobody starts those of SCANSTS and ENTER_LP.
+enum panel_count_request : std::uint32_t {
     MENU_TIMEOUT_CNT_START_EVT = 0x1,
     MENU_TIMEOUT_CNT_RESTART_EVT = 0x2,
     NEXTPAGE_TIMEOUT_CNT_START_EVT = 0x4,

@@ -283,7 +283,7 @@ void combsts_set(panel_word state)
             status.combined = scanner_idle;
         status.scan = scanner_idle;
         status.adf_paper = adf_paper_none;
-    } else if (state == word_communication_err_21) {
+    } else if (state == status_until_ok) {
         status.scan = make_record("scan", "communication_err_21");
         status.combined = status.scan;
     }
@@ -315,7 +315,7 @@ bool panel_is_scan_job(JOB_TYPES type)
 {
     return is_one_of(type, {ejob_ScanToHost, ejob_ScanCal, ejob_DemoScanApp, ejob_ThumbnailPhoto,
                             ejob_HttpScan, ejob_WsdScanApp, ejob_GsoapScanApp, ejob_ScanToEmail,
-                            ejob_ScanToMemCard, ejob_SmJobScanApp});
+                            ejob_ScanToFile, ejob_SmJobScanApp});
 }
 
 bool panel_has_job()

@@ -75,8 +75,12 @@ bool panel_shows_module(panel_word module);
 void status_post(std::string_view module, std::string_view state);
 // Files a status text, as the status poster sends them.
 void status_text_apply(std::string_view text);
-// Forces the scanner's status: word_idle, or word_communication_err_21. The message task uses the
-// second to keep any message of the scanner on show.
+// Replaces the scanner's status when it is ready again, but its last message still waits for the
+// user's OK. Any error would do: the screens don't draw over one.
+constexpr panel_word status_until_ok = word_communication_err_21;
+// Changes the scanner's record and the combined one. `state` is status_until_ok or word_idle; any
+// other does nothing. With word_idle a message stays in the combined one, unless it is that of an
+// empty feeder.
 void combsts_set(panel_word state);
 
 // Paper that somebody put into the document feeder, or took away.

@@ -19,9 +19,10 @@ struct ui_sys_status_t {
 
 constexpr unsigned MAX_NUM_MODULES = 20;
 
-// Takes the next slot, posts the initial state and returns 0. The texts must stay. The handler,
-// which may be null, gets the user's responses, such as "ok".
+// Gets the user's responses, such as "ok".
 using ui_sys_response_fn = int (*)(const char *response);
+// Takes the next slot, posts the initial state and returns 0. The texts must stay. The handler may
+// be null.
 int ui_sys_status_register_module(const char *module, const char *initial_state,
                                   ui_sys_response_fn handler);
 
@@ -54,7 +55,8 @@ struct ui_sys_module_view {
 };
 ui_sys_module_view ui_sys_module_get(unsigned slot);
 
-// --- listeners, at most five. They are called in the poster's thread and must return soon.
+// --- listeners, at most five. They are called in the thread that posts the status, or adds
+// the listener, and must return soon.
 
 // The text is valid during the call.
 using ui_sys_listener_fn = void (*)(const char *text);

@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 8192;
 constexpr std::uint32_t shutdown_ticks = 500;
 
 bool engine_was_warm = false;
@@ -48,8 +47,7 @@ void ui_sys_init()
     ui_sys_cmd_register();
     SysInitRegister(1);
     static px_thread *thread;
-    posix_create_thread(&thread, ui_sys_level1_init, nullptr, "ui_sys level-1 init", stack_size,
-                        posix_middle_priority);
+    posix_create_thread(&thread, ui_sys_level1_init, nullptr, "ui_sys level-1 init");
 }
 
 void ui_sys_notify_ui_of_event(const char *module, const char *event, ui_sys_data_block_t *data)

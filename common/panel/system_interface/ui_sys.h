@@ -22,7 +22,7 @@ struct ui_sys_data_block_t;
 void ui_sys_notify_ui_of_event(const char *module, const char *event,
                                ui_sys_data_block_t *data = nullptr);
 
-// Whether the engine has been warm since the start, as the panel has set it.
+// A flag for the panel: whether the engine has been warm since the start. Nothing sets it.
 void ui_sys_warmup_flag_set(bool warm);
 bool ui_sys_warmup_flag_get();
 

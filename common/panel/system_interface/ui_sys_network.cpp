@@ -1,8 +1,8 @@
 #include "common/panel/system_interface/ui_sys_network.h"
 
-#include "common/base/debug/logger.h"
 #include "common/network/dns/dns.h"
 #include "common/network/link/net_link.h"
+#include "common/network/log/net_log.h"
 #include "common/panel/panel_log.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_platform.h"
@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_NETWORK);
-
 unsigned index_of(std::uint8_t iface)
 {
     return net_iface_enum_to_index(iface <= 1 ? net_iface_main_slot : net_iface_access_point_slot);
@@ -21,13 +19,13 @@ unsigned index_of(std::uint8_t iface)
 
 void log(const char *words)
 {
-    LOG_LINE(log_id, LOG_DEBUG, "Printer.Network: In %s\n", words);
+    NET_LOG(LOG_DEBUG, "Printer.Network: In %s\n", words);
 }
 
 std::string ipv6_text(const net_ipv6_addr &address)
 {
     if (address.is_zero()) {
-        LOG_LINE(log_id, LOG_DEBUG, "Printer.Network: IPv6 is down\n");
+        NET_LOG(LOG_DEBUG, "Printer.Network: IPv6 is down\n");
         return {};
     }
     return inet_addr_to_text(address.addr);

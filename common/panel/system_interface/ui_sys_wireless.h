@@ -20,6 +20,8 @@ bool ui_sys_wireless_station_has_bad_passphrase();  // or WEP key
 bool ui_sys_wireless_microap_get_enabled();
 void ui_sys_wireless_microap_set_enabled(bool enabled);
 
+// Nothing acts on this setting, but changing it tells the station's observers that the station is
+// on or off.
 bool ui_sys_wireless_get_wifi_direct_enabled();
 void ui_sys_wireless_set_wifi_direct_enabled(bool enabled);
 
@@ -28,7 +30,8 @@ void ui_sys_wireless_restore_defaults();
 
 // --- Wi-Fi Protected Setup
 
-// A setting that is only stored: the calls below decide between PIN and push button.
+// As with the setting for Wi-Fi Direct, changing this one tells the station's observers that it is
+// on or off. The calls below decide between PIN and push button.
 bool ui_sys_wireless_get_wps_pin_enabled();
 void ui_sys_wireless_set_wps_pin_enabled(bool enabled);
 

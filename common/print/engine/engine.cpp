@@ -14,6 +14,7 @@
 #include "common/print/toner/toner.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/pwr_mgr.h"
+#include "common/system/router/message_queue.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ constexpr unsigned collector_priority = 13;
 constexpr unsigned control_priority = 14;
 constexpr std::uint32_t queue_length = 32;
 
-// The engine goes down before the high voltages and the video clocks.
+// How long engine_shutdown() waits for the control thread.
 constexpr std::uint32_t longest_shutdown_ticks = TX_TICKS_PER_SECOND;
 
 // What the control thread gets beside the router's messages.
@@ -46,25 +47,9 @@ enum engine_event : std::uint32_t {
     any_event = 0xFF,
 };
 
-struct message_queue {
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
-
-    void create(const char *name)
-    {
-        tx_queue_create(queue, name, message_words, storage, sizeof storage);
-    }
-    MESSAGE receive()
-    {
-        MESSAGE message;
-        tx_queue_receive(queue, &message, TX_WAIT_FOREVER);
-        return message;
-    }
-};
-
 struct {
     tx_thread interface_thread, control_thread, collector_thread;
-    message_queue mailbox, control;
+    message_queue<queue_length> mailbox, control;
     tx_event_flags events;
     tx_semaphore has_shut_down;
     int power_driver = 0;

@@ -16,6 +16,7 @@
 #include "common/print/manager/sheet_messages.h"
 #include "common/print/print_log.h"
 #include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/router/message_queue.h"
 
 namespace {
 
@@ -48,8 +49,7 @@ struct page_end_subject : Subject_t {
 struct {
     tx_thread thread;
     tx_thread event_thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    message_queue<queue_length> mailbox;
     tx_event_flags events;
     Observer_t job_observer;
     Observer_t status_observer;
@@ -297,8 +297,7 @@ void job_mgr_thread(std::uintptr_t)
 {
     SysWaitForInit();
     for (;;) {
-        MESSAGE message;
-        tx_queue_receive(mgr.queue, &message, TX_WAIT_FOREVER);
+        MESSAGE message = mgr.mailbox.receive();
         if (message.msgType == MSG_RESOURCES) {
             job.grant = static_cast<job_resources *>(message.param3);
         } else if (job.grant) {
@@ -366,9 +365,9 @@ void job_mgr_init()
 {
     print_memory_init();
     page_end_subject_ready();
-    tx_queue_create(mgr.queue, "Job Mgr Queue", message_words, mgr.storage, sizeof mgr.storage);
+    mgr.mailbox.create("Job Mgr Queue");
     tx_event_flags_create(mgr.events, "JobMgrEventFlags");
-    router_register_queue(JOBMGRID, &mgr.queue);
+    router_register_queue(JOBMGRID, &mgr.mailbox.queue);
     rm_register_resource(e_Printer, JOBMGRID);
 
     mgr.job_observer = {.update = job_status_changed, .subject_observer_oid_key = observer_key};

@@ -10,6 +10,7 @@
 #include "common/print/manager/sheet_messages.h"
 #include "common/print/print_log.h"
 #include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/router/message_queue.h"
 
 namespace {
 
@@ -35,8 +36,7 @@ enum class job_state : std::uint8_t { none, printing, dropping };
 
 struct {
     tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    message_queue<queue_length> mailbox;
 
     // In the order of printing. Those that the engine has come first.
     sheet sheets[print_mgr_most_sheets];
@@ -256,8 +256,7 @@ void print_mgr_thread(std::uintptr_t)
 {
     SysWaitForInit();
     for (;;) {
-        MESSAGE message;
-        tx_queue_receive(pm.queue, &message, TX_WAIT_FOREVER);
+        MESSAGE message = pm.mailbox.receive();
         handle(message);
         advance();
     }
@@ -288,10 +287,9 @@ prompt_cancel_fn print_mgr_get_prompt_cancel()
 void print_mgr_init()
 {
     pec_set_prompt_callbacks(continue_at_prompt, cancel_at_prompt);
-    tx_status result =
-        tx_queue_create(pm.queue, "PrintMgrQueue", message_words, pm.storage, sizeof pm.storage);
+    tx_status result = pm.mailbox.create("PrintMgrQueue");
     DBG_ASSERT(result == TX_SUCCESS);
-    router_register_queue(PRINTMGRID, &pm.queue);
+    router_register_queue(PRINTMGRID, &pm.mailbox.queue);
     result = threads_start(pm.thread, "PrintMgr", print_mgr_thread);
     DBG_ASSERT(result == TX_SUCCESS);
 }

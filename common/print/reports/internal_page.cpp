@@ -16,6 +16,7 @@
 #include "common/print/reports/writer/text.h"
 #include "common/system/pipes/acl.h"
 #include "common/system/platform/platform.h"
+#include "common/system/router/message_queue.h"
 #include "common/system/router/router.h"
 
 namespace {
@@ -25,8 +26,7 @@ constexpr std::uint32_t retry_ticks = 10;
 
 struct {
     tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    message_queue<queue_length> mailbox;
 } service;
 
 // --- languages
@@ -94,10 +94,9 @@ void internal_page_thread(std::uintptr_t)
 {
     SysWaitForInit();
     for (;;) {
-        MESSAGE ipage_request_msg;
-        if (tx_queue_receive(service.queue, &ipage_request_msg, TX_WAIT_FOREVER) == TX_SUCCESS &&
-            ipage_request_msg.msgType == MSG_INTERNAL_PAGE)
-            serve_request(ipage_request_msg.param1);
+        MESSAGE message = service.mailbox.receive();
+        if (message.msgType == MSG_INTERNAL_PAGE)
+            serve_request(message.param1);
     }
 }
 
@@ -177,10 +176,9 @@ void internal_page_init()
     ipage_wifi_wizard_init();
     acl_register_cmd(acl_report_page, print_for_host, 0, acl_harmless);
 
-    tx_status status = tx_queue_create(service.queue, "Internal Pages Queue", message_words,
-                                       service.storage, sizeof service.storage);
+    tx_status status = service.mailbox.create("Internal Pages Queue");
     DBG_ASSERT_TEXT("tx_status == TX_SUCCESS", status == TX_SUCCESS);
-    router_register_queue(IPAGEID, &service.queue);
+    router_register_queue(IPAGEID, &service.mailbox.queue);
     status = threads_start(service.thread, "internal_page", internal_page_thread,
                            {.stack_size = 16384, .priority = 20});
     DBG_ASSERT_TEXT("tx_status == TX_SUCCESS", status == TX_SUCCESS);

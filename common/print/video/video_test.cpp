@@ -9,7 +9,6 @@ namespace {
 
 test_page as_jbig(test_page page)
 {
-    constexpr std::size_t header_size = 20;
     constexpr unsigned stripe_rows = 128;
     page.compress = [bits = page.width * page.bits_per_dot](std::string &band, unsigned rows,
                                                             compression_info_t &info) {
@@ -17,7 +16,7 @@ test_page as_jbig(test_page page)
         // One layer (-q) of stripes (-s) with typical prediction (-p 8).
         const std::string command = "pbmtojbg -q -o 0 -m 0 -p 8 -s " + std::to_string(stripe_rows);
         // The record `info` replaces the header.
-        band = run_host_tool(command, picture + band).substr(header_size);
+        band = run_host_tool(command, picture + band).substr(jbig_header_size);
         info.comp_type = COMPTYPE_JBIG;
         info.comp_details.jbig = {
             .XD = bits, .Yd = rows, .L0 = stripe_rows, .options = JBIG_OPTION_TPBON};

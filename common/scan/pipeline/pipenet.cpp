@@ -23,7 +23,6 @@ constexpr std::uint16_t first_port = 50420;
 constexpr int buffers_per_channel = 6;
 constexpr int poll_ms = 20;
 constexpr int priority = 15;
-constexpr std::uint32_t stack_size = 8192;
 
 struct net_channel {
     int listener = -1, socket = -1;
@@ -177,7 +176,8 @@ SCANERR pipenet_open(std::span<const std::uint8_t> channels, std::uint32_t rows,
         if (!add_buffers(channel, rows_per_buffer, bytes_per_row))
             return SCANERR_OUT_OF_MEMORY;
     }
-    posix_create_thread(&net.thread, pienet_task, nullptr, "PIENET Task", stack_size, priority);
+    posix_create_thread(&net.thread, pienet_task, nullptr, "PIENET Task", posix_usual_stack_size,
+                        priority);
     return SCANERR_NONE;
 }
 

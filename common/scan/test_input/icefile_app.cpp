@@ -12,6 +12,7 @@
 #include "common/scan/test_input/icefile_input.h"
 #include "common/scan/test_input/icefile_stream.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "common/system/router/message_queue.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -20,8 +21,7 @@ constexpr std::uint32_t MSG_ICEFILE_INTERNAL_PAGE = 601;  // for a test pattern;
 constexpr std::uint32_t queue_depth = 100;
 
 struct {
-    tx_queue queue;
-    MESSAGE messages[queue_depth];
+    message_queue<queue_depth> mailbox;
     tx_thread thread;
 } app;
 
@@ -67,8 +67,7 @@ void icefileapp_task(std::uintptr_t)
 {
     SysWaitForInit();
     for (;;) {
-        MESSAGE message;
-        tx_queue_receive(app.queue, &message, TX_WAIT_FOREVER);
+        MESSAGE message = app.mailbox.receive();
         if (message.msgType == MSG_START_PARSE) {
             serve_host(static_cast<IOReg *>(message.param3));
         } else if (message.msgType == MSG_ICEFILE_INTERNAL_PAGE) {
@@ -108,7 +107,7 @@ void icefileapp_onetime_init()
                                           .PipeType = e_Print};
     const int retcode = connmgr_register_parser(&parser);
     DBG_ASSERT(retcode == 0);
-    tx_queue_create(app.queue, "icefile", message_words, app.messages, sizeof app.messages);
-    router_register_queue(ICEFILEAPPID, &app.queue);
+    app.mailbox.create("icefile");
+    router_register_queue(ICEFILEAPPID, &app.mailbox.queue);
     threads_start(app.thread, "icefile", icefileapp_task, {.stack_size = 4096});
 }

@@ -18,6 +18,7 @@
 #include "common/scan/to_browser/http_scan_exif.h"
 #include "common/scan/to_browser/http_scan_query.h"
 #include "common/system/platform/platform.h"
+#include "common/system/router/message_queue.h"
 #include "kits/board/cpu.h"
 #include "ports/libjpeg/libjpeg_port.h"
 
@@ -76,8 +77,7 @@ private:
 };
 
 struct {
-    tx_queue queue;
-    MESSAGE messages[queue_depth];
+    message_queue<queue_depth> mailbox;
     tx_thread thread;
     http_scan *scan;                   // made by the thread
     std::atomic<bool> is_busy{false};  // from a request that was let in to the end of its scan
@@ -294,8 +294,7 @@ void http_scan_task(std::uintptr_t)
         http_resource_register(path, http_all_ports, nullptr, http_scan_request_cb, nullptr);
     DBG_ASSERT_TEXT("status == OK", status == 0);
     for (;;) {
-        MESSAGE message;
-        tx_queue_receive(app.queue, &message, TX_WAIT_FOREVER);
+        MESSAGE message = app.mailbox.receive();
         if (message.msgType == msg_http_event)
             app.scan->take_event(message);
         else
@@ -307,8 +306,8 @@ void http_scan_task(std::uintptr_t)
 
 void http_scan_init()
 {
-    tx_queue_create(app.queue, "httpscanapp", message_words, app.messages, sizeof app.messages);
-    router_register_queue(HTTPSCANAPPID, &app.queue);
+    app.mailbox.create("httpscanapp");
+    router_register_queue(HTTPSCANAPPID, &app.mailbox.queue);
     rm_register_resource(resource_http_scan, HTTPSCANAPPID);
     cmd_register("httpscan", nullptr, nullptr, nullptr, nullptr);
     cmd_register("httpscan start", "start a http scan", nullptr, nullptr, http_scan_cmd_start);

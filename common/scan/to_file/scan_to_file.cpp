@@ -22,6 +22,7 @@
 #include "common/scan/to_file/scan_file_settings.h"
 #include "common/scan/to_file/scan_to_file_cmd.h"
 #include "common/settings/nvram/stored_record.h"
+#include "common/system/router/message_queue.h"
 #include "kits/board/entropy.h"
 
 namespace {
@@ -74,8 +75,7 @@ private:
 };
 
 struct {
-    tx_queue queue;
-    MESSAGE messages[queue_depth];
+    message_queue<queue_depth> mailbox;
     tx_thread thread;
     scan_to_file_client *client;      // made by the thread
     std::atomic<bool> is_busy{true};  // until it is made, and while a job runs
@@ -230,8 +230,7 @@ void scan_to_file_task(std::uintptr_t)
     app.is_busy = false;
     scantofile_obs_set_status(SCANTOFILE_IDLE);
     for (;;) {
-        MESSAGE message;
-        tx_queue_receive(app.queue, &message, TX_WAIT_FOREVER);
+        MESSAGE message = app.mailbox.receive();
         if (message.msgType == MSG_SCAN_MERGE_INPUT)
             app.client->take_answer(message.param1 == e_SCAN_NEXT);
         else
@@ -340,9 +339,8 @@ void scan_to_file_merge_input(scan_merge_input input)
 
 void scan_to_file_init()
 {
-    tx_queue_create(app.queue, "scan_to_file_app", message_words, app.messages,
-                    sizeof app.messages);
-    router_register_queue(SCANTOMEMCARDAPPID, &app.queue);
+    app.mailbox.create("scan_to_file_app");
+    router_register_queue(SCANTOMEMCARDAPPID, &app.mailbox.queue);
     rm_register_resource(resource_scan_to_file, SCANTOMEMCARDAPPID);
     app.counter.open("SPCT", 1, load_counter);
     scan_to_file_cmd_register();

@@ -24,10 +24,9 @@ constexpr std::uint32_t largest_feeder_reserve = 28 * 1024 * 1024;
 bool wait_for_writes(IOReg *pipe, std::uint32_t ms)
 {
     pipe->host.begin();
-    const int unsent = pipe->control(pipe, pipe_wait_for_writes,
-                                     reinterpret_cast<void *>(static_cast<std::uintptr_t>(ms)));
+    const bool was_sent = pipe_wait_until_sent(pipe, ms);
     pipe->host.end();
-    return unsent == 0;
+    return was_sent;
 }
 
 bool asks_to_lock(IOReg *pipe)

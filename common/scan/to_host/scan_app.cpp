@@ -6,6 +6,7 @@
 #include "common/scan/to_host/host_session.h"
 #include "common/scan/to_host/push_scan.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "common/system/router/message_queue.h"
 
 namespace {
 
@@ -20,8 +21,7 @@ constexpr connmgr_parser_reg_t parsers[] = {
 };
 
 struct {
-    tx_queue queue;
-    MESSAGE messages[queue_depth];
+    message_queue<queue_depth> mailbox;
     tx_thread thread;
 
     Subject_t subject;
@@ -41,8 +41,8 @@ void scanapp_task(std::uintptr_t)
     for (;;) {
         MESSAGE message;
         // Nothing tells when a host's request has come, so each tick looks for it.
-        if (tx_queue_receive(app.queue, &message, session->listens() ? 1 : TX_WAIT_FOREVER) ==
-            TX_SUCCESS)
+        if (tx_queue_receive(app.mailbox.queue, &message,
+                             session->listens() ? 1 : TX_WAIT_FOREVER) == TX_SUCCESS)
             session->take(message);
         session->serve_host();
     }
@@ -97,8 +97,8 @@ void ScanAppInit()
 {
     for (const connmgr_parser_reg_t &parser : parsers)
         DBG_ASSERT(connmgr_register_parser(&parser) == 0);
-    tx_queue_create(app.queue, "/scanapp", message_words, app.messages, sizeof app.messages);
-    router_register_queue(SCANPARSEID, &app.queue);
+    app.mailbox.create("/scanapp");
+    router_register_queue(SCANPARSEID, &app.mailbox.queue);
     rm_register_resource(resource_scan_to_host, SCANPARSEID);
     threads_start(app.thread, "Scan App", scanapp_task, {.priority = 16});
 }

@@ -156,29 +156,37 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
 TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_asks_about_them)
 {
     const std::string document = urf_document();
-    // The host asks about its job, or sends it again before or after its first connection breaks.
-    enum { asks, comes_before, comes_after };
+    const struct {
+        bool comes_before_break;  // the host sends the job again before its first connection breaks
+        bool cups_asks;           // or another client, when the connection has broken
+        std::string state;        // that this client hears
+        ipp_status end;           // of the job that came again
+    } stories[] = {
+        {false, true, job_aborted, CLI_NOT_POSSIBLE},  // whoever asks may be the host
+        {true, true, job_held, OK},
+        {false, false, job_held, OK},
+    };
     unsigned job = 0;
-    for (auto what : {asks, comes_before, comes_after}) {
+    for (const auto &story : stories) {
         ask(CREATE_JOB);
         ipp_client host, again;
         host.begin(last_document(job) + document.substr(0, 100), document.size() - 100);
         board.run_for(2s);
         EXPECT_EQ(ask(PRINT_JOB, "", document).status, OK);
         EXPECT_TRUE(wait_for_job_state(job, job_held));
-        if (what == comes_before)
+        if (story.comes_before_break)
             again.begin(last_document(job), document.size());
         board.run_for(1s);
         host.socket.reset();
-        ipp_client asking;  // the job is given up only if CUPS asks, which may be its host
-        asking.agent = what == comes_after ? not_cups : host.agent;
-        EXPECT_EQ(asking.ask(ipp_message(GET_JOB_ATTR, job_id(job)))["job-state"],
-                  what == asks ? job_aborted : job_held);
-        if (what == comes_before)
+        ipp_client asking;
+        if (!story.cups_asks)
+            asking.agent = not_cups;
+        EXPECT_EQ(asking.ask(ipp_message(GET_JOB_ATTR, job_id(job)))["job-state"], story.state);
+        if (story.comes_before_break)
             again.write(document);
         else
             again.begin(last_document(job) + document);
-        EXPECT_EQ(again.finish().status, what == asks ? CLI_NOT_POSSIBLE : OK);
+        EXPECT_EQ(again.finish().status, story.end);
         job += 2;  // another one was printed meanwhile
     }
 }

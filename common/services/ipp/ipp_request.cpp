@@ -143,7 +143,8 @@ bool ipp_discard_body(ipp_req_ctxt_t &req)
         std::uint32_t left_ms = host_pause_ticks * TX_MSEC_PER_TICK;
         int got = http_resource_read_friendly(req, dropped, sizeof dropped, &left_ms);
         had_any |= got > 0;
-        // The client looks for its answer while it sends, and when it goes on after a pause.
+        // On a shutdown the answer needn't wait for the rest: the client looks for it while it
+        // sends, and when it goes on after a pause.
         if (req.body == ipp_body::open && sys_job_mgr_is_shutting_down())
             break;
         if (got >= 0) {

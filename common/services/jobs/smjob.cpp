@@ -102,7 +102,7 @@ void smjob_init()
 bool smjob_job_slot_available()
 {
     mutex_guard guard{smjob_lock};
-    return smjob_mgr_has_free_slot();
+    return smjob_mgr_make_room();
 }
 
 std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,

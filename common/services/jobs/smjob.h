@@ -104,9 +104,9 @@ void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
 // Whether the host must have seen it: somebody has, and so have all watchers that are still
 // connected. An unknown job counts as seen.
 bool smjob_is_end_known(std::uint32_t job_id);
-// The host learns from the answer to its document that the job has failed, and goes on with another
-// question. Before that one is answered, smjob_take_failure_told() gives the job's id, once; for
-// other clients it gives 0.
+// The host learns from the answer to its document that the job has failed, and asks about the
+// printer next. Before that is answered, smjob_take_failure_told() gives the job's id, once, so
+// that the answer can wait until the host has seen the job's state. For other clients it gives 0.
 void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client);
 std::uint32_t smjob_take_failure_told(const tm_sockaddr &client);
 // The same for a host whose connection broke before the answer: the first client that asks about

@@ -27,16 +27,6 @@ int with_arguments(int argc, char **argv)
     return argc == count + 1 ? run(argv[0], argv + 1) : CMD_USAGE_ERROR;
 }
 
-// Runs one action after the other. Their lines don't name the command.
-template <void (*...actions)()>
-int without_arguments(int argc, char **)
-{
-    if (argc != 1)
-        return CMD_USAGE_ERROR;
-    (actions(), ...);
-    return CMD_OK;
-}
-
 // --- get_config
 
 smjob_type_t parse_type(std::string_view word)
@@ -430,12 +420,12 @@ constexpr cmd_definition action(const char *path, const char *help, cmd_handler 
 
 constexpr cmd_definition commands[] = {
     group("smjob"),
-    query("smjob test", "Run the smjob test", without_arguments<say_test>),
+    query("smjob test", "Run the smjob test", cmd_without_arguments<say_test>),
 
     group("smjob ticket"),
     group("smjob ticket default"),
     query("smjob ticket default print", "Display the default print job ticket",
-          without_arguments<show_default_ticket>),
+          cmd_without_arguments<show_default_ticket>),
     group("smjob doc"),
     group("smjob doc default"),
     action("smjob doc default print", "Display the default print document ticket",
@@ -473,14 +463,14 @@ constexpr cmd_definition commands[] = {
 
     group("smjob dump"),
     query("smjob dump print", "Dump info on all jobs in the job print list",
-          without_arguments<smjob_cmd_dump_print_list>),
+          cmd_without_arguments<smjob_cmd_dump_print_list>),
     query("smjob dump complete", "Dump info on all jobs in the complete list of jobs",
-          without_arguments<smjob_cmd_dump_complete_list>),
+          cmd_without_arguments<smjob_cmd_dump_complete_list>),
     query("smjob dump stack", "Dump info on all jobs in the job history stack",
-          without_arguments<smjob_cmd_dump_stack>),
+          cmd_without_arguments<smjob_cmd_dump_stack>),
     query("smjob dump all", "Dump info on all jobs in all the lists",
-          without_arguments<smjob_cmd_dump_print_list, smjob_cmd_dump_complete_list,
-                            smjob_cmd_dump_stack>),
+          cmd_without_arguments<smjob_cmd_dump_print_list, smjob_cmd_dump_complete_list,
+                                smjob_cmd_dump_stack>),
 
     group("smjob print"),
     action("smjob print test", "Step through the smjob api flow with a file on filesystem",

@@ -54,8 +54,6 @@ print_ticket smjob_to_print_ticket(const smjob_job_ticket &job_ticket)
         if (row.keyword == wanted.print_scaling)
             ticket.scaling = row.scaling;
     }
-    if (wanted.quality >= SMJOB_QUALITY_DRAFT && wanted.quality <= SMJOB_QUALITY_HIGH)
-        ticket.quality = wanted.quality;
     smjob_orientation_t orientation = job_ticket.processing.orientation;
     if (orientation >= SMJOB_ORIENTATION_PORTRAIT &&
         orientation <= SMJOB_ORIENTATION_REVERSE_PORTRAIT)

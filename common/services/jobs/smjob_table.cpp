@@ -141,7 +141,7 @@ std::uint32_t smjob_first_job_id()
     return g_smjob_active_stack.first_job_id;
 }
 
-bool smjob_mgr_has_free_slot()
+bool smjob_mgr_make_room()
 {
     smjob_mgr_scan_stack();
     return std::ranges::any_of(g_smjob_active_stack.job_entry_list, is_free) ||
@@ -150,7 +150,7 @@ bool smjob_mgr_has_free_slot()
 
 std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t document_wait_s)
 {
-    if (!smjob_mgr_has_free_slot()) {
+    if (!smjob_mgr_make_room()) {
         SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: g_smjob_stack is full; can't accept more jobs \n",
                   __func__);
         return 0;

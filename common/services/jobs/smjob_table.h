@@ -80,7 +80,9 @@ void smjob_table_init();
 
 // --- adding and removing
 
-bool smjob_mgr_has_free_slot();
+// Cancels the jobs whose documents are late and, if the table is full, the one that has waited
+// longest, if it has waited long enough. Returns whether there is a free slot now.
+bool smjob_mgr_make_room();
 // Gives the job its id, and returns it; 0 when the table is full. A print job without a document is
 // cancelled after `document_wait_s`.
 std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> job, std::uint32_t document_wait_s);

@@ -394,7 +394,6 @@ TEST(PrintTicket, takes_what_the_printer_has_and_leaves_the_rest_to_the_document
     EXPECT_EQ(ticket.media_size, media_size_default);
     EXPECT_EQ(ticket.media_type, media_type_default);
     EXPECT_EQ(ticket.scaling, print_scaling::automatic);
-    EXPECT_EQ(ticket.quality, SMJOB_QUALITY_NORMAL);
     EXPECT_EQ(ticket.orientation, print_orientation::automatic);
     EXPECT_TRUE(ticket.end_is_marked);
 

@@ -19,7 +19,7 @@ constexpr int only_row = 1;  // of the table that a column refers to
 // Units, and levels that aren't known exactly.
 constexpr int micrometres = 4, sheets = 8, impressions = 7, percent = 19;
 constexpr int unknown = -2, some_remaining = -3;
-constexpr int tray_capacity = 500;
+constexpr int tray_capacity = 500;  // also of the output bin; smjob_config.cpp has both as texts
 
 // --- conditions
 

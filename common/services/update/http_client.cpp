@@ -11,6 +11,7 @@
 #include "common/services/update/update_server.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -20,8 +21,9 @@ struct {
     tx_thread thread;
     net_queue<http_client_request, 2> queue;
     http_config_state config = http_config_downloading;
-    std::optional<update_offer> newer;  // forgotten with the next request for the configuration
-    update_offer chosen;                // what is downloaded
+    tx_mutex lock{.name = "httpc newer"};  // of `newer`
+    std::optional<update_offer> newer;     // forgotten with the next request for the configuration
+    update_offer chosen;                   // what is downloaded
     http_download_state download = http_download_idle;
 } client;
 
@@ -39,8 +41,10 @@ bool is_newer(const std::string &version)
 void get_config()
 {
     std::optional<update_offer> offer = update_server_get_offer();
-    if (offer && is_newer(offer->version))
+    if (offer && is_newer(offer->version)) {
+        mutex_guard guard{client.lock};
         client.newer = offer;
+    }
     client.config = offer ? http_config_done : http_config_failed;
 }
 
@@ -71,6 +75,8 @@ void run_client(std::uintptr_t)
     }
 }
 
+// --- for any thread
+
 constexpr oid_callback_entry_t oids[] = {
     {OID_HTTPC_UPGRADE_CFG_DOWNLOADED,
      [](oid_t, std::uint32_t, oid_reply &reply) {
@@ -87,12 +93,16 @@ constexpr oid_callback_entry_t oids[] = {
 int http_client_get_config()
 {
     client.config = http_config_downloading;
-    client.newer.reset();
+    {
+        mutex_guard guard{client.lock};
+        client.newer.reset();
+    }
     return client.queue.send(request_config) == TX_SUCCESS ? 0 : -1;
 }
 
 int http_client_start_upgrade()
 {
+    mutex_guard guard{client.lock};
     if (!client.newer || client.download == http_download_runs)
         return -1;
     client.chosen = *client.newer;

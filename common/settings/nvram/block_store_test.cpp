@@ -48,9 +48,10 @@ public:
         return !broken;
     }
 
-    // Half-written cells may read as written at one start, and as unwritten at the next. This is a
-    // copy of `from` in the middle of a change, and a store has used it since: what that change had
-    // written becomes as it was before. After an erase the store doesn't depend on it any more.
+    // This is a copy of `from` in the middle of a change, and a store has used it since. Puts back
+    // the old contents of the cells that the change had reached: half-written ones may read as
+    // written at one start, and as unwritten at the next. Does nothing when the change was
+    // complete, or when the store has erased since, and so doesn't depend on those cells any more.
     void lose_unfinished(const failing_flash &from)
     {
         auto place = from.cells.begin() + from.address_;

@@ -12,6 +12,7 @@
 #include "common/system/jobs/sjm_cmd.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "common/system/power/pwr_mgr.h"
+#include "common/system/router/message_queue.h"
 
 namespace {
 
@@ -35,8 +36,7 @@ struct job_status : Subject_t {
 
 struct {
     tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    message_queue<queue_length> mailbox;
     std::uint32_t active = 0;
     bool shutting_down = false;
     std::uint32_t hosts_to_tell = 0;
@@ -305,7 +305,8 @@ void sjm_thread(std::uintptr_t)
             return job.stage == cancelling && !job.next_was_told;
         });
         MESSAGE message;
-        if (tx_queue_receive(sjm.queue, &message, must_tell ? 1 : TX_WAIT_FOREVER) == TX_SUCCESS)
+        if (tx_queue_receive(sjm.mailbox.queue, &message, must_tell ? 1 : TX_WAIT_FOREVER) ==
+            TX_SUCCESS)
             handle(message);
         for (job_entry &job : job_table()) {
             if (job.stage == cancelling)
@@ -453,8 +454,8 @@ void sys_job_mgr_init()
             return job.stage == waiting && job.needs(printer);
         });
     });
-    tx_queue_create(sjm.queue, "SJMQ", message_words, sjm.storage, sizeof sjm.storage);
-    router_register_queue(SJMID, &sjm.queue);
+    sjm.mailbox.create("SJMQ");
+    router_register_queue(SJMID, &sjm.mailbox.queue);
     threads_start(sjm.thread, "SJM", sjm_thread, {.stack_size = 4096});
     sjm_cmd_init();
 }

@@ -25,7 +25,7 @@ enum JOB_TYPES : std::uint8_t {
 #define JOB_TYPE(name, value) name = value,
 #include "common/system/jobs/job_types.def"
 
-    ejob_ScanToFile = ejob_ScanToMemCard,
+    ejob_ScanToFile = ejob_ScanToMemCard,  // the same job; only the logs use the old name
 };
 
 // "other" for a number without a name.
@@ -76,6 +76,7 @@ void sjm_answer_cancel(MODULE_ID module, const MESSAGE &cancel);
 
 // --- following jobs
 
+// The key of the subject, and of the observers for sjm_attach_observer().
 constexpr std::uint32_t SJM_JobStatus_ID = 0xFEDB;
 
 enum sjm_job_status_t : std::uint32_t {

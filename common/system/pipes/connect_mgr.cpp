@@ -17,7 +17,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 14);
 constexpr std::uint32_t mailbox_size = 100;
-constexpr std::uint32_t stack_size = 8192;
 
 // Pipes are looked at in turns, so that a slow or endless one doesn't block the others.
 constexpr unsigned looks_in_a_turn = 64;
@@ -572,6 +571,5 @@ void connect_mgr_init()
         auto waits = [](const connection &c) { return c.stage == waiting && needs_printer(c); };
         return first_to_call(waits) != nullptr;
     });
-    posix_create_thread(&cm.thread, connect_mgr_thread, nullptr, "connect_mgr", stack_size,
-                        posix_middle_priority);
+    posix_create_thread(&cm.thread, connect_mgr_thread, nullptr, "connect_mgr");
 }

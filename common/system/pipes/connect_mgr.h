@@ -101,6 +101,9 @@ void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
 // Like write(), but gives a host that doesn't read host_pause_ticks only.
 int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
 
+// Waits until the host has taken all that was written. Returns false when the time is over.
+bool pipe_wait_until_sent(IOReg *pipe, std::uint32_t longest_ms);
+
 // A language and its parser. The texts are not copied.
 struct connmgr_parser_reg_t {
     MODULE_ID ParserModuleID;   // gets MSG_START_PARSE with the pipe in param3

@@ -282,6 +282,12 @@ int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length)
     return write_to_port(pipe, port_of(pipe).write, buffer, length, host_pause_ticks);
 }
 
+bool pipe_wait_until_sent(IOReg *pipe, std::uint32_t longest_ms)
+{
+    auto *argument = reinterpret_cast<void *>(std::uintptr_t{longest_ms});
+    return pipe->control(pipe, pipe_wait_for_writes, argument) == 0;
+}
+
 void agPipeRewind(IOReg *handle, const void *bytes, std::uint32_t count)
 {
     if (!bytes || count == 0)

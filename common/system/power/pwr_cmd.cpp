@@ -20,7 +20,7 @@ int show(int argc, char **)
     std::uint32_t events;
     pwr_schema_get_wake_on_events(&events);
     cmd_printf("state %s, cause %d, active jobs 0x%llx\n", pwr_state_name(pwr_mgr_get_state()),
-               pwr_sleep_cause(), pwr_active_jobs());
+               pwr_sleep_cause(), pwr_active_clients());
     cmd_printf("saves power after %d s, is off after %d min, wakes on events 0x%02x\n",
                pwr_mgr_get_idle_time(), pwr_schema_get_power_off_delay_in_minutes(), events);
     pwr_drivers_print();

@@ -11,8 +11,6 @@
 
 namespace {
 
-// From this group on no other thread runs, since the devices that they need are being switched off.
-constexpr unsigned first_quiet_group = 9;
 constexpr std::uint32_t longest_driver_ticks = 500;
 
 struct {
@@ -40,15 +38,19 @@ void end_quiet()
     tx_thread_preemption_change(manager.thread, manager.threshold, &manager.threshold);
 }
 
-// Waits for the group's asynchronous drivers. Returns early when a wake-up is requested.
-bool wait_until_followed(unsigned group, bool down)
+enum class direction : bool { down, up };
+
+// Waits for the group's asynchronous drivers. Returns false when they don't follow in time, and at
+// once when the manager is quiet: then no thread runs that could still report. On the way down, a
+// request to wake up ends the wait, and counts as success.
+bool wait_until_followed(unsigned group, direction way)
 {
     std::uint32_t start = tx_time_get();
     while (!pwr_drivers_followed(group)) {
         std::uint32_t waited = tx_time_get() - start;
         if (manager.quiet || waited >= longest_driver_ticks)
             return false;
-        if (down && pwr_wanted_depth() < group)
+        if (way == direction::down && pwr_wanted_depth() < group)
             return true;
         pwr_wait_for_message(longest_driver_ticks - waited);
     }
@@ -60,9 +62,9 @@ void lower(unsigned group)
     if (manager.depth == 0 && !pwr_leave_ready())
         return;
     pwr_set_state(group <= pwr_page_groups ? pwr_mgr_to_io_e : pwr_mgr_to_low_e);
-    if (group >= first_quiet_group)
+    if (group >= pwr_first_quiet_group)
         become_quiet();
-    bool followed = pwr_drivers_lower(group) && wait_until_followed(group, true);
+    bool followed = pwr_drivers_lower(group) && wait_until_followed(group, direction::down);
     manager.depth = group;
     if (followed)
         return;
@@ -75,12 +77,12 @@ void lower(unsigned group)
 
 void bring_up(unsigned group, pwr_mgr_command_t command)
 {
-    if (group >= first_quiet_group)
+    if (group >= pwr_first_quiet_group)
         become_quiet();
     pwr_drivers_raise(group, command);
-    if (!wait_until_followed(group, false))
+    if (!wait_until_followed(group, direction::up))
         LOG_LINE(power_log_id, LOG_ERR, "PWR: group %d doesn't come up\n", group);
-    if (group == first_quiet_group)
+    if (group == pwr_first_quiet_group)
         end_quiet();
 }
 

@@ -53,7 +53,7 @@ int pwr_mgr_request_state(std::uint32_t request, std::uint32_t argument = 0);
 
 enum pwr_mgr_cause_t : std::uint8_t {
     PWR_CAUSE_IDLE,
-    PWR_CAUSE_PANEL_KEY,
+    PWR_CAUSE_PANEL_KEY,  // or anything else that the panel has to show, except errors
     PWR_CAUSE_NETWORK = 3,
     PWR_CAUSE_ERROR,
 };
@@ -105,7 +105,9 @@ enum pwr_group_t : std::uint8_t {
     pwr_group_network = 7,
     pwr_group_usb = 7,
     pwr_group_feeder_sensors = 8,
-    // Those from here on run with interrupts masked.
+    // The drivers of those from here on run with interrupts masked, and must report at once: no
+    // other thread runs, since the devices that they need are being switched off.
+    pwr_first_quiet_group = 9,
     pwr_group_uart = 11,
     pwr_group_timer = 12,
     pwr_group_tick = 12,
@@ -118,9 +120,8 @@ enum pwr_group_t : std::uint8_t {
 constexpr int pwr_mgr_accepted = 1, pwr_mgr_refused = 0;
 
 // Carries out a change to a pwr_mgr_level_t. Returns pwr_mgr_accepted, and reports completion with
-// pwr_mgr_powered_up() or pwr_mgr_powered_down(), at once or later. Drivers of groups 9 to 15 run
-// with interrupts masked and must report at once. Any other result refuses to go down, and the
-// printer wakes again.
+// pwr_mgr_powered_up() or pwr_mgr_powered_down(), at once or later. Any other result refuses to go
+// down, and the printer wakes again.
 using pwr_mgr_callback_t = int (*)(std::uint8_t level, std::uint8_t command);
 
 // Returns the driver's id. A name has up to 10 characters, and is copied. One that is registered

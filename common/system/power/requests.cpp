@@ -34,12 +34,12 @@ struct {
     tx_semaphore idle;
 
     // Changed with interrupts masked.
-    std::uint64_t active_jobs = 0;  // a bit for each client
-    bool may_save = false;          // the idle time is over, or the user wants it
-    bool user_waits = false;        // for the clients to finish, so that the printer sleeps
-    bool saving = false;            // may_save, and no thread had work left: the groups go down
-    bool io_held = false;           // input and output stay on until `io_until`
-    std::uint32_t io_until = 0;     // a tick count
+    std::uint64_t active_clients = 0;  // a bit for each client
+    bool may_save = false;             // the idle time is over, or the user wants it
+    bool user_waits = false;           // for the clients to finish, so that the printer sleeps
+    bool saving = false;               // may_save, and no thread had work left: the groups go down
+    bool io_held = false;              // input and output stay on until `io_until`
+    std::uint32_t io_until = 0;        // a tick count
 
     pwr_mgr_state_t state = pwr_mgr_initializing_e;
     std::uint16_t idle_seconds = 60;
@@ -96,7 +96,7 @@ void pwr_mgr_go_active_wait(unsigned uid)
     DBG_ASSERT(uid < most_clients);
     {
         irq_guard masked;
-        power.active_jobs |= std::uint64_t{1} << uid;
+        power.active_clients |= std::uint64_t{1} << uid;
         pwr_stop_saving();
     }
     post(msg_go_active, uid);
@@ -110,8 +110,8 @@ void pwr_mgr_go_idle(unsigned uid)
     bool user_waits;
     {
         irq_guard masked;
-        power.active_jobs &= ~(std::uint64_t{1} << uid);
-        if (power.active_jobs == 0)
+        power.active_clients &= ~(std::uint64_t{1} << uid);
+        if (power.active_clients == 0)
             pwr_mgr_start_idle_timer();
         user_waits = power.user_waits;
     }
@@ -141,7 +141,7 @@ int pwr_mgr_request_power_down(std::uint8_t cause)
 {
     {
         irq_guard masked;
-        if (power.active_jobs != 0) {
+        if (power.active_clients != 0) {
             if (cause == PWR_CAUSE_PANEL_KEY)
                 power.user_waits = true;
             return -1;
@@ -286,7 +286,7 @@ std::uint8_t pwr_sleep_cause()
     return power.cause;
 }
 
-std::uint64_t pwr_active_jobs()
+std::uint64_t pwr_active_clients()
 {
-    return power.active_jobs;
+    return power.active_clients;
 }

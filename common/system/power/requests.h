@@ -37,4 +37,4 @@ void pwr_save_power();
 
 // For the command.
 std::uint8_t pwr_sleep_cause();
-std::uint64_t pwr_active_jobs();  // a bit for each client
+std::uint64_t pwr_active_clients();  // a bit for each client

@@ -18,6 +18,7 @@
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/network/wps/wps.h"
+#include "common/system/router/message_queue.h"
 #include "common/system/router/router.h"
 
 namespace {
@@ -32,8 +33,7 @@ struct apply_timer {
 };
 
 struct {
-    tx_queue queue;  // WIRELESSCONFIGID
-    MESSAGE storage[16];
+    message_queue<16> mailbox;  // WIRELESSCONFIGID
     tx_thread thread;
     // Both configurations of the printer's own network share one.
     std::array<apply_timer, 3> timers{
@@ -50,7 +50,7 @@ struct {
 
 bool post(const MESSAGE &message)
 {
-    return tx_queue_send(config.queue, &message, TX_NO_WAIT) == TX_SUCCESS;
+    return tx_queue_send(config.mailbox.queue, &message, TX_NO_WAIT) == TX_SUCCESS;
 }
 
 void restart(tx_timer &timer, std::uint32_t ticks)
@@ -163,9 +163,7 @@ void wconfigMsgProc(const MESSAGE &message)
     SysWaitForInit();
     WlanCheckRadioNeeded();
     for (;;) {
-        MESSAGE message;
-        if (tx_queue_receive(config.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
-            continue;
+        MESSAGE message = config.mailbox.receive();
         if (message.msgType == MSG_WIRELESS_UPDATE)
             config.is_posted[message.param1] = false;
         wconfigMsgProc(message);
@@ -183,9 +181,8 @@ void apply_station_soon()
 
 void wifi_config_init()
 {
-    tx_queue_create(config.queue, "wconfigMsgQ", message_words, config.storage,
-                    sizeof config.storage);
-    router_register_queue(WIRELESSCONFIGID, &config.queue);
+    config.mailbox.create("wconfigMsgQ");
+    router_register_queue(WIRELESSCONFIGID, &config.mailbox.queue);
     for (std::uintptr_t iface = 0; iface < config.timers.size(); ++iface) {
         auto expire = [](std::uintptr_t n) { wConfigPostApply(static_cast<std::uint8_t>(n)); };
         tx_timer_create(config.timers[iface].timer, config.timers[iface].name, expire, iface,

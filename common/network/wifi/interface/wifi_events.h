@@ -13,7 +13,13 @@
 
 // --- the station
 
-enum wifi_link_status_t : std::uint8_t { Link_Down, Link_Connected, Link_Connecting, Link_Error };
+enum wifi_link_status_t : std::uint8_t {
+    Link_Down,
+    Link_Connected,
+    Link_Connecting,
+    Link_Error,
+    Link_Device_Connecting,  // a guest joins the printer's own network: see panel_wifi.h
+};
 // Down while the station is switched off.
 wifi_link_status_t wifi_intf_get_sta_link_status();
 

@@ -32,7 +32,7 @@ burn_result aclburnflash_download(const burn_source &source);
 std::uint32_t aclburnflash_get_room();
 // Empty when it doesn't begin like an image.
 std::string aclburnflash_version_of(std::span<const char> image);
-// Of the stored image; empty when there is none.
+// The version of the stored image; empty when there is none.
 std::string aclburnflash_get_stored_version();
 
 // --- following it

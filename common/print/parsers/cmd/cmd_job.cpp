@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uintptr_t stop_check_ms = 100;
+constexpr std::uint32_t stop_check_ms = 100;
 
 bool take_signature(IOReg &pipe)
 {
@@ -50,8 +50,7 @@ void cmd_parser_write(void *user_data, const char *text, std::uint32_t length)
     auto &[pipe, should_stop] = *static_cast<host_output *>(user_data);
     if (write_copy(pipe, text, length) >= 0)
         return;
-    while (!should_stop() && pipe.control(&pipe, pipe_wait_for_writes,
-                                          reinterpret_cast<void *>(stop_check_ms)) != 0) {
+    while (!should_stop() && !pipe_wait_until_sent(&pipe, stop_check_ms)) {
     }
     write_copy(pipe, text, length);
 }

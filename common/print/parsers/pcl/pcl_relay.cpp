@@ -12,6 +12,7 @@
 #include "common/print/parsers/pcl/jux_host.h"
 #include "common/print/parsers/pcl/page_output_queue.h"
 #include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/router/message_queue.h"
 
 namespace {
 
@@ -53,8 +54,7 @@ constexpr media_type_t media_types[] = {
 
 struct {
     tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    message_queue<queue_length> mailbox;
     tx_semaphore page_is_started;
 
     job_resources *grant = nullptr;
@@ -77,7 +77,7 @@ void start_job()
         return;
     MESSAGE message;
     do
-        tx_queue_receive(relay.queue, &message, TX_WAIT_FOREVER);
+        message = relay.mailbox.receive();
     while (message.msgType != MSG_ACKRECIPE && message.msgType != MSG_NAKRECIPE);
     if (message.msgType == MSG_NAKRECIPE)
         return;
@@ -204,8 +204,7 @@ void relay_thread(std::uintptr_t)
 {
     SysWaitForInit();
     for (;;) {
-        MESSAGE message;
-        tx_queue_receive(relay.queue, &message, TX_WAIT_FOREVER);
+        MESSAGE message = relay.mailbox.receive();
         switch (message.msgType) {
         case MSG_JOBPAGESTART:
             start_page(fitted_to_paper_setting(*static_cast<const jux_page *>(message.param3)));
@@ -251,8 +250,8 @@ constexpr jux_page_receiver receiver = {
 void pcl_relay_init()
 {
     tx_semaphore_create(relay.page_is_started, "PCLPar", 0);
-    tx_queue_create(relay.queue, "PCLParseQ", message_words, relay.storage, sizeof relay.storage);
-    router_register_queue(PCLPARSERID, &relay.queue);
+    relay.mailbox.create("PCLParseQ");
+    router_register_queue(PCLPARSERID, &relay.mailbox.queue);
     rm_register_resource(resource_pcl_parser, PCLPARSERID);
     jux_set_page_receiver(&receiver);
     threads_start(relay.thread, "PCLPar", relay_thread);

@@ -82,7 +82,7 @@ void set_variable(word_reader &words, pjl_job &job)
 // --- INFO
 
 // PJL's own status codes.
-unsigned status_code(print_status word)
+unsigned status_code(print_status status)
 {
     static constexpr struct {
         print_status_class status_class;
@@ -99,14 +99,14 @@ unsigned status_code(print_status word)
     constexpr unsigned tray_empty = 11200;
     constexpr unsigned hardware_failure = 50000;
 
-    if (print_status_is_fatal(word))
+    if (print_status_is_fatal(status))
         return hardware_failure;
-    if (word == status_cancelling)
+    if (status == status_cancelling)
         return cancelling;
-    if (word == status_tray_empty)
+    if (status == status_tray_empty)
         return tray_empty;
     for (const auto &row : codes) {
-        if (row.status_class == print_status_class_of(word))
+        if (row.status_class == print_status_class_of(status))
             return row.code;
     }
     return initializing;
@@ -121,10 +121,10 @@ std::string info_lines(const std::string &category)
         return std::string{"\""} + model + "\"\r\n";
     }
     if (category == "STATUS") {
-        print_status word = pec_get_current_printstatus();
-        return "CODE=" + std::to_string(status_code(word)) + "\r\nDISPLAY=\"" +
-               print_status_text(word) +
-               "\"\r\nONLINE=" + (print_status_is_stopped(word) ? "FALSE" : "TRUE") + "\r\n";
+        print_status status = pec_get_current_printstatus();
+        return "CODE=" + std::to_string(status_code(status)) + "\r\nDISPLAY=\"" +
+               print_status_text(status) +
+               "\"\r\nONLINE=" + (print_status_is_stopped(status) ? "FALSE" : "TRUE") + "\r\n";
     }
     if (category == "PAGECOUNT")
         return "PAGECOUNT=" + std::to_string(page_counters_get(pages_total)) + "\r\n";

@@ -72,7 +72,6 @@ page_owner parser_job::new_page(document_copies copies)
     PAGE_DATA &data = print_page_data(page.get());
     data.density = pipe_.pjl.density;
     data.toner_save = pipe_.pjl.economode;
-    data.print_quality = ticket_.quality;
     data.media_type = ticket_.media_type;
     return page;
 }

@@ -44,8 +44,8 @@ public:
     // Whether the data that comes next is the start of another job.
     bool next_job_follows();
 
-    // A page with the host's copies, density, toner saving, quality and media type. The first
-    // page's copies decide whether the job is collated.
+    // A page with the host's copies, density, toner saving and media type. The first page's copies
+    // decide whether the job is collated.
     page_owner new_page(document_copies copies = {});
     // The pages that follow are the backs of manual duplex. Does nothing before the first page.
     void pause_for_backs();

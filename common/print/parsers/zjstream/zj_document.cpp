@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/base/memory/mlimiter.h"
+#include "common/devices/jbig/jbig.h"
 #include "common/print/parsers/support/parser_job.h"
 #include "common/print/parsers/zjstream/zj_chunks.h"
 
@@ -15,7 +16,6 @@ constexpr std::uint32_t most_rows = 16384;
 constexpr std::uint32_t most_coded_bytes = 24 * MiB;
 constexpr std::uint32_t first_buffer_size = 128 * KiB;
 
-constexpr std::uint32_t jbig_header_size = 20;
 constexpr std::uint32_t black_plane = 4;
 constexpr std::uint32_t one_sided = 1;
 

@@ -68,7 +68,6 @@ void test_overload()
 // --- threads that count together
 
 constexpr int num_threads = 10;
-constexpr std::uint32_t stack_size = 8192;
 constexpr int thread_priority = 1;
 
 void *scands_test_thread(void *)
@@ -90,8 +89,8 @@ void test_multithreading()
     expect(scands_set("shared_key", 1));
     px_thread *threads[num_threads];
     for (px_thread *&thread : threads)
-        posix_create_thread(&thread, scands_test_thread, nullptr, "scands test", stack_size,
-                            thread_priority);
+        posix_create_thread(&thread, scands_test_thread, nullptr, "scands test",
+                            posix_usual_stack_size, thread_priority);
     scanlog_print1("%s started %d threads\n", __func__, num_threads);
     std::int32_t count = 0;
     while (count <= 1000) {

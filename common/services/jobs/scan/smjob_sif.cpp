@@ -15,6 +15,7 @@
 #include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_scan.h"
 #include "common/services/jobs/smjob_table.h"
+#include "common/system/router/message_queue.h"
 
 namespace {
 
@@ -59,8 +60,7 @@ private:
 
 struct {
     tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[mailbox_length * message_words];
+    message_queue<mailbox_length> mailbox;
     network_scan *scan;
     bool may_have_unread_pages;
 } g_sif_ctxt;
@@ -207,7 +207,7 @@ void smjob_sif_state_loop(std::uintptr_t)
         std::uint32_t wait =
             g_sif_ctxt.may_have_unread_pages ? look_after_pages_ticks : TX_WAIT_FOREVER;
         MESSAGE message;
-        if (tx_queue_receive(g_sif_ctxt.queue, &message, wait) != TX_SUCCESS) {
+        if (tx_queue_receive(g_sif_ctxt.mailbox.queue, &message, wait) != TX_SUCCESS) {
             g_sif_ctxt.may_have_unread_pages = smjob_scan_drop_unread_pages();
             continue;
         }
@@ -221,9 +221,8 @@ void smjob_sif_state_loop(std::uintptr_t)
 
 void smjob_sif_init()
 {
-    tx_queue_create(g_sif_ctxt.queue, "smjob_sif", message_words, g_sif_ctxt.storage,
-                    sizeof g_sif_ctxt.storage);
-    router_register_queue(SMJOB_SCAN_APP_ID, &g_sif_ctxt.queue);
+    g_sif_ctxt.mailbox.create("smjob_sif");
+    router_register_queue(SMJOB_SCAN_APP_ID, &g_sif_ctxt.mailbox.queue);
     rm_register_resource(resource_network_scan, SMJOB_SCAN_APP_ID);
     g_sif_ctxt.scan = new (mem_system) network_scan;
     DBG_ASSERT(g_sif_ctxt.scan);

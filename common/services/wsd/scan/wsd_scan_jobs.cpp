@@ -253,7 +253,7 @@ soap_result wsd_scan_create_scan_job(service_call &call)
         return {&format_not_supported};
     const char *left_out;
     const bool is_valid = wsd_scan_validate_scan_ticket(ticket, &left_out);
-    // The detail of three faults below, none of which it causes.
+    // Clients get this as the detail of three faults below, though it causes none of them.
     const std::string detail = left_out ? left_out : "";
     if (!is_valid)
         return {&invalid_ticket, detail};

@@ -13,6 +13,7 @@
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "common/services/wsd/wsd_log.h"
+#include "common/system/router/message_queue.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -64,8 +65,7 @@ private:
 
 struct {
     tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[mailbox_length * message_words];
+    message_queue<mailbox_length> mailbox;
     wsd_application *scan;
     std::uint32_t current_job_id;
 } app;
@@ -224,7 +224,7 @@ void wsd_scanapp_task(std::uintptr_t)
         std::uint32_t wait =
             app.scan->has_unread_pages() ? look_after_pages_ticks : TX_WAIT_FOREVER;
         MESSAGE message;
-        if (tx_queue_receive(app.queue, &message, wait) == TX_SUCCESS) {
+        if (tx_queue_receive(app.mailbox.queue, &message, wait) == TX_SUCCESS) {
             bool is_known = app.scan->handle(message);
             DBG_ASSERT_VALUE(is_known, message.msgType);
         }
@@ -241,8 +241,8 @@ std::shared_ptr<wsd_scan_details> wsd_scan_details_of(const wsd_job &job)
 
 void wsd_scanapp_init()
 {
-    tx_queue_create(app.queue, "WSD_scanapp", message_words, app.storage, sizeof app.storage);
-    router_register_queue(WSD_SCAN_APP_ID, &app.queue);
+    app.mailbox.create("WSD_scanapp");
+    router_register_queue(WSD_SCAN_APP_ID, &app.mailbox.queue);
     rm_register_resource(resource_wsd_scan, WSD_SCAN_APP_ID);
     app.scan = new (mem_system) wsd_application;
     DBG_ASSERT(app.scan);

@@ -36,7 +36,7 @@ constexpr wsd_config_vals config{
               .pages_per_minute = 15,
               .pages_per_minute_color = 0},
     .consumable_type = "Toner",
-    .tray_capacity = 250,
+    .tray_capacity = 250,  // IPP and SNMP say 500
     .tray_level = 100,
 };
 

@@ -186,9 +186,9 @@ void adfsensor_init()
     DBG_ASSERT(status == TX_SUCCESS);
     // Above the threads that compute pages: sheets move on while this one waits for its turn.
     constexpr int priority = posix_middle_priority + 3;
-    constexpr std::uint32_t stack_size = 8192;
     px_thread *thread = nullptr;
-    posix_create_thread(&thread, adfsensor_task, nullptr, "Adfsensor App", stack_size, priority);
+    posix_create_thread(&thread, adfsensor_task, nullptr, "Adfsensor App", posix_usual_stack_size,
+                        priority);
     for (sensor *s : sensors)
         watch(*s);
     register_power_driver();

@@ -86,6 +86,7 @@ constexpr struct route {
     {"/addresses/group", "addresses.html", nullptr, site_save_group},
     {"/addresses/ftp", "addresses.html", nullptr, site_save_ftp_server},
     {"/email.html", "email.html", show, save},
+    // A refused test mail leaves the browser at this address, and the page refreshes itself.
     {"/email/test", "email.html", show, site_send_test_mail},
     {"/settings.html", "settings.html", show, save},
     {"/network.html", "network.html", show, site_save_network},

@@ -13,6 +13,7 @@
 #include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/system/router/message_queue.h"
 #include "common/system/router/router.h"
 #include "kits/kernel/guards.h"
 
@@ -67,8 +68,7 @@ constexpr const char *wifi_direct_texts[] = {
 constexpr std::uint16_t silent_subtype = 14;  // isn't logged
 
 struct {
-    tx_queue queue;  // WIFIEVENTID
-    MESSAGE storage[16];
+    message_queue<16> mailbox;  // WIFIEVENTID
     tx_mutex lock;
     tx_thread thread;
     std::vector<dlanevent_handler> handlers;
@@ -114,9 +114,7 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
     SysWaitForInit();
     dlanevent_register_handler(dlanevent_log_handler);
     for (;;) {
-        MESSAGE message;
-        if (tx_queue_receive(events.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
-            continue;
+        MESSAGE message = events.mailbox.receive();
         mem_owner<std::uint8_t> event{static_cast<std::uint8_t *>(message.param3)};
         const char *iface = message.param1 == from_station ? station_interface : uap_interface;
         mutex_guard guard{events.lock};
@@ -130,11 +128,10 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
 
 void dlanevent_init()
 {
-    if (events.queue.storage)
+    if (events.mailbox.queue.storage)
         return;  // from an earlier module
-    tx_queue_create(events.queue, "dlan_event_msg_q", message_words, events.storage,
-                    sizeof events.storage);
-    router_register_queue(WIFIEVENTID, &events.queue);
+    events.mailbox.create("dlan_event_msg_q");
+    router_register_queue(WIFIEVENTID, &events.mailbox.queue);
     tx_mutex_create(events.lock, "dlan_event_mutex", false);
     net_check_created("WLAN", "dlan_drvr_events",
                       threads_start(events.thread, "dlan_drvr_events", dlanevent_thread));
