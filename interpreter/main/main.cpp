@@ -69,16 +69,16 @@ void run_jobs()
 void Juxmain(int argc, char *argv[])
 {
     BIOSprintf("[Jux]-->Juxmain start...\n");
-    startup0(argc, argv);
+    startup0(argc, argv);  // -help, and switches that must work before there is any memory
     if (DBGmemoryMask() & DBGMEM_STARTUP)
         DBGreportMemory();
 
     ROMsetFiles(PDIbuiltInFiles());
     start(mainBase);
-    if (startupMain2(argc, argv))
+    if (startupMain2(argc, argv))  // switches for options, output drivers and render models
         mainFatal("startup2");
     start(mainServices);
-    if (startup3(argc, argv))
+    if (startup3(argc, argv))  // switches of the page languages
         mainFatal("startup3");
     OMDefaulttoCurrent(OMGROUP_ALL);
     BIOSstartHostOptions();
@@ -88,7 +88,7 @@ void Juxmain(int argc, char *argv[])
     DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "shutting down\n");
     end(mainServices);
     end(mainBase);
-    if (startup4(argc, argv))
+    if (startup4(argc, argv))  // fails when there are switches that nobody has read
         mainFatal("startup4");
     BIOSTerminate();
 }

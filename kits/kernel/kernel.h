@@ -223,8 +223,9 @@ tx_status tx_event_flags_create(tx_event_flags &group, const char *name);
 tx_status tx_event_flags_delete(tx_event_flags &group);
 // Sets flags (TX_OR), or keeps only those (TX_AND).
 tx_status tx_event_flags_set(tx_event_flags &group, std::uint32_t flags, unsigned option);
-// Stores in `actual` (unless it is null) the flags that ended the wait, before any were cleared.
-// After a time-out it has those from the start of the wait.
+// Stores in `actual` (unless it is null) all flags of the group, also those that aren't wanted, as
+// they were when the wait ended, before any were cleared. After a time-out it has those from the
+// start of the wait.
 tx_status tx_event_flags_get(tx_event_flags &group, std::uint32_t wanted, unsigned option,
                              std::uint32_t *actual, std::uint32_t wait);
 

@@ -15,7 +15,7 @@ namespace {
 constexpr std::uint32_t wpa2_suites = 0x000FAC00, wpa_suites = 0x0050F200;
 constexpr std::uint32_t by_passphrase = 2;
 constexpr std::uint16_t element_version = 1;
-constexpr std::size_t element_head_size = 2, wpa_vendor_size = 4;
+constexpr std::size_t wpa_vendor_size = 4;
 
 constexpr struct {
     cipher_suite suite;
@@ -92,7 +92,10 @@ bytes copy_security_element(frame_view elements, bool is_wpa2)
 {
     std::optional<frame_view> body =
         is_wpa2 ? find_element(elements, element_rsn) : find_vendor_element(elements, vendor_wpa);
-    return body ? bytes{body->data() - element_head_size, body->data() + body->size()} : bytes{};
+    bytes whole;
+    if (body)
+        append_element(whole, is_wpa2 ? element_rsn : element_vendor, *body);
+    return whole;
 }
 
 }  // namespace machine

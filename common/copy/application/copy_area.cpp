@@ -54,7 +54,7 @@ corner flatbed_corner(const copy_plan &plan, const scanvar &sv)
 
 // Cards that will be straightened may lie anywhere on half of the sheet. Others lie at the corner,
 // and the area is as large as a card's place on the copy: `scanned_areas` in nup_layout.cpp must
-// fit.
+// fit. The numbers don't follow from the paper and the margins above; their origin isn't known.
 extent card_extent(const copy_plan &plan)
 {
     bool is_letter = plan.original == media_letter;

@@ -45,7 +45,8 @@ constexpr std::uint32_t status_count = 0xFFFF;
 constexpr std::uint32_t status_second = 1u << 29;
 
 constexpr unsigned number_of_blocks = 32;
-constexpr unsigned DPWM_REGS0_COUNT0_RESERVED1_SHIFT = 16;  // how many bits a length has
+// How many bits the length of a semicycle has. An assertion prints this name.
+constexpr unsigned DPWM_REGS0_COUNT0_RESERVED1_SHIFT = 16;
 constexpr int last_timebase = 6;
 
 std::uint32_t address(const pwm_t &pwm, pwm_register offset)
@@ -155,7 +156,7 @@ pwm_t *pwm_create_full_cycle(unsigned pwm_block_num, unsigned width, std::uint8_
                                   .width = width};
 }
 
-// Parameters are called pwm, DPWM or fan, since the texts of assertions show these names.
+// In the next two the handle is called DPWM, since their assertions print that name.
 std::uint16_t pwm_get_first_semicycle(const pwm_t *DPWM)
 {
     DBG_ASSERT(DPWM);
@@ -217,6 +218,7 @@ void pwm_set_duty(pwm_t *pwm, std::uint32_t value)
     }
 }
 
+// Here the handle is called fan, since an assertion prints that name. It may be any block's.
 void pwm_program(pwm_t *fan, std::uint8_t delay_mode, std::uint32_t delay_cnt,
                  std::uint32_t first_semicycle, std::uint32_t second_semicycle, int timebase)
 {

@@ -15,7 +15,8 @@ enum pwr_wake_event : std::uint32_t;
 // Whether toner is saved.
 bool ui_sys_get_ink_saving();
 void ui_sys_set_ink_saving(bool on);
-// How long the printer does nothing before it sleeps, in seconds.
+// How long the printer does nothing before it sleeps, in seconds. Stored, and the power manager
+// follows it.
 std::uint16_t ui_sys_get_sleep_delay();
 void ui_sys_set_sleep_delay(std::uint16_t seconds);
 // When the time until the printer switches itself off runs: an auto_off_condition_t.
@@ -79,7 +80,8 @@ int ui_sys_pwr_wake_bit_set(pwr_wake_event event, bool on);
 // Asks the power manager to wake the printer. The argument is for the log.
 int ui_sys_pwr_request(std::uint32_t argument);
 // The power manager's own times: until the printer sleeps, and from then until it switches itself
-// off. 0: never.
+// off. 0: never. The idle seconds aren't stored: the next change that the platform reports
+// (plat_event_t) sets them to the sleep delay above.
 std::uint16_t ui_sys_pwr_idle_seconds_get();
 void ui_sys_pwr_idle_seconds_set(std::uint16_t seconds);
 std::uint16_t ui_sys_pwr_off_minutes_get();

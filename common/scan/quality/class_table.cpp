@@ -15,7 +15,8 @@ using enum quality_class::hook_set;
 
 constexpr scan_matrix blue_first_matrix{0, 0, 16384, 0, 16384, 0, 16384, 0, 0};
 // Only the brightness. gray_from_color bypasses the stage that takes it, until a host's
-// image-quality file switches that on.
+// image-quality file switches that on. The factors add up to 4491, and those of rgb_to_ycc to 4096,
+// which is 1. Whether that is on purpose isn't known, so they are kept.
 constexpr scan_matrix rgb_to_y{1425, 2404, 662, 0, 0, 0, 0, 0, 0};
 
 // Kernels a to f average 3 x 3 pixels, and subtract some of those around them, which keeps edges.

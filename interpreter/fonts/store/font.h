@@ -62,7 +62,8 @@ struct FONT {
     std::int32_t parent = NO_FONT;  // of a derived font or a copy
     PDIfontName name;
 
-    // What the job calls it. The texts are terminated, and the font frees them.
+    // The number that the job made it under, or an alias that the job gave it later. INVALID_ID: it
+    // has only its originalStringID. The texts are terminated, and the font frees them.
     struct {
         FontIDType idType;
         struct {
@@ -70,7 +71,7 @@ struct FONT {
             PDIowned<char[]> stringID;
         } name;
     } FontID;
-    PDIowned<char[]> originalStringID;  // the ID or file that it was made from
+    PDIowned<char[]> originalStringID;  // the string ID or file that it was made from
 
     bool Temporary, DefPrimary, DefSecondary;
     bool scalable, spacingFixed, italic, serif;

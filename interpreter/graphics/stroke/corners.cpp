@@ -18,7 +18,8 @@ constexpr float thinnest_round_cap = 0.5f;
 // Segments whose angle has a smaller sine run on straight, or straight back.
 constexpr float least_turn = 1e-4f;
 
-// HP-GL/2 bevels the miters whose squared length lies between these parts of the bound.
+// HP-GL/2 bevels the miters whose squared length lies between these parts of the bound. The reason
+// isn't known.
 constexpr float bevelled_from = 0.9653063f, bevelled_to = 0.980496f;
 
 // A miter that would be cut off shorter than this part of the half width is bevelled.
@@ -107,7 +108,8 @@ void join_mitered(strokeState &stroke, const strokePoint &vertex)
     if (square <= bound && !is_bevelled_early)
         return add(stroke, {center + miter});
 
-    // How much of the way from each side to the tip is kept.
+    // How much of the way from each side to the tip is kept. The rule doesn't cut exactly at the
+    // limit, and its origin isn't known.
     float kept = 0;
     float limit = std::sqrt(bound), half_way = PDIlength(miter - in) / 2;
     if (stroke.join == PDI_JOIN_MITERED && square > bound &&

@@ -24,6 +24,8 @@ enum font_control {
     COPY_AND_ASSIGN,
 };
 
+// A font that was made under a string, or from a file, has that name in originalStringID, and its
+// FontID is an alias. The FontID of a font that was made under a number stays.
 void drop_alias(FONT *font)
 {
     if (!font || !font->originalStringID)

@@ -69,7 +69,7 @@ struct ODenvironment {
     int selected;  // the number of the driver that prints
 };
 
-// The renderer doesn't read the results.
+// What a driver does. Only the result of getconfig() is ever read.
 struct ODdriverOps {
     void (*startup)(const ODenvironment *environment);
     void (*shutdown)();

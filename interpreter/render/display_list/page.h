@@ -26,7 +26,10 @@ struct DLrenderState {
     std::uint8_t interpreterKind;  // one of the two above
 
     DLpageContext *pageContext;  // the page that is being drawn; not counted
-    int lastReclaimState;  // the reclaimer that ran last: 1 or 2; 0 at first and after the third
+    // When memory is short, three reclaimers compress the page, each more thoroughly than the one
+    // before; the third loses detail. This is the one that ran last: 1 or 2, or 0 at first and
+    // after the third.
+    int lastReclaimState;
 };
 
 // Between these two calls the page that is being drawn gives up memory when an allocation fails.

@@ -20,6 +20,7 @@ int pageRequestDelete(PAGEREQUEST *pageRequest)
     return 0;
 }
 
+// 0 means success here too, so `!pageRequestValidate(request)` says that the request is valid.
 int pageRequestValidate(const PAGEREQUEST *pageRequest)
 {
     return pageRequest == nullptr;

@@ -14,13 +14,13 @@ struct PAGEREQUEST {
 
 PAGEREQUEST *pageRequestCreate();                         // null when memory is lacking
 int pageRequestDelete(PAGEREQUEST *pageRequest);          // 0, or 1 for null
-int pageRequestValidate(const PAGEREQUEST *pageRequest);  // 0 unless null
+int pageRequestValidate(const PAGEREQUEST *pageRequest);  // 0: valid; 1: null
 
-// A null job leaves the one that is set. Returns 0.
+// A null job leaves the one that is set. Returns 0. A null request stops the interpreter.
 int pageRequestSet(PAGEREQUEST *pageRequest, STjob *job, PDIpageInfo *paperDesc);
 int pageRequestSetCount(PAGEREQUEST *pageRequest, int pageCount);  // 0, or 1 for a null request
 
-// Either result may be left out, by null. Returns 0.
+// Either result may be left out, by null. Returns 0. A null request stops the interpreter.
 int pageRequestGet(const PAGEREQUEST *pageRequest, STjob **job, PDIpageInfo **paperDesc);
 
 // Puts the tray that suits the page into its description, from those that are inserted. When none

@@ -48,6 +48,7 @@ constexpr struct group_defaults {
     {wifi_wep_key_len_group, all, [](auto &info, auto) { info.wep_key_len = 0; }},
     {wifi_wep_keys_group, all,
      [](auto &info, auto) { std::memset(info.wep_key, 0, sizeof info.wep_key); }},
+    // Why Wi-Fi Direct has another key isn't known.
     {wifi_wep_cur_key_group, all,
      [](auto &info, auto n) { info.wep_cur_key = n == WIFI_INTF_WFD ? 1 : 0; }},
     {wifi_channel_group, all, [](auto &info, auto) { info.channel = 7; }},

@@ -13,12 +13,14 @@ void HPrasterEnd();  // nothing when no image is open
 // Before a relative vertical move while an image is open: puts the cursor below its rows.
 void HPrasterUpdateCursor();
 
-// The logical operation 0 came while an image was open: none starts until raster graphics are
-// ended.
+// The logical operation 0 came while an image was open: no further image starts until the job ends
+// raster graphics.
 void HPrasterSuppress();
 
-// When PCL 5 starts and ends. False without memory.
+// When PCL 5 starts: sets the initial colours, with a palette of black and white. Returns false
+// when memory is short.
 bool HPcolorProlog();
+// When PCL 5 ends: drops an open image, and frees all palettes.
 void HPcolorEpilog();
 
 // Colour's part of the printer reset. Call it after `options` and `parse` have their initial

@@ -137,7 +137,8 @@ constexpr struct {
     {&console_services, always},
     {&own<print_banner>, always},
     {&driver_services, always},
-    // The settings lie in the EEPROM and in the boot flash.
+    // The settings lie in the EEPROM and in the boot flash. consumable_init() only opens the toner
+    // cartridge's chip.
     {&own<consumable_init, eeprom_init, start_boot_flash, start_nvram, romfiles_init>, always},
     {&own<jpegdrvr_init>, always},
     {&print_command_services, always},

@@ -150,8 +150,9 @@ void setup(scan_mech &)
     scif_set_mcfg(scif_lines_wait_for_motor, !current.from_feeder);
 }
 
-// The scan task gives the message to finish_pause().
-void report_fault()
+// Not only for faults: the scan task gives the message to take_fault_message(), which finishes a
+// pause or reports a carriage that is stuck.
+void send_fault_message()
 {
     const SCANERR scerr = scantask_msg_send_nowait({.msgType = SMSG_MECH_FAULT});
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
@@ -177,19 +178,19 @@ void run(scan_mech &)
     current.is_stuck =
         current.target == SCAN_TARGET_SCAN && !current.from_feeder && !smech_carriage_leaves_home();
     if (current.is_stuck)
-        report_fault();
+        send_fault_message();
 }
 
-// May run in an interrupt: finish_pause() does what has to wait.
+// May run in an interrupt: take_fault_message() does what has to wait.
 void start_pause(scan_mech &)
 {
     current.lines_ended = scan_get_place(get_motor());
     current.is_paused = true;
     smot_step_begin_stop(get_motor());
-    report_fault();
+    send_fault_message();
 }
 
-SCANERR finish_pause(scan_mech &, const scan_msg_t &)
+SCANERR take_fault_message(scan_mech &, const scan_msg_t &)
 {
     scanlog_print2("smech_brivan_fault_msg\n");
     if (current.is_stuck)
@@ -353,7 +354,7 @@ void smech_brivan_init(scan_mech &mech)
         .start_pause = start_pause,
         .selftest = selftest,
         .poll = report_no_pick,
-        .fault_msg = finish_pause,
+        .fault_msg = take_fault_message,
         .force_failure = force_failure,
         .ioctl = ioctl,
     };

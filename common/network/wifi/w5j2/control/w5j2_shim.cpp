@@ -233,14 +233,14 @@ int WlanSetTxAntenna()
 int WlanGetSignal(std::int32_t *dbm)
 {
     std::int32_t words[2] = {1, 2};  // of the strengths (1), the average of the beacons (2)
-    int result = w5j2_station_command("getsignal", words, 2);
+    int result = w5j2_station_command("getsignal", words, std::size(words));
     *dbm = result < 0 ? 0 : words[0];
     return result < 0 ? -1 : 0;
 }
 
 int WlanGetFwVersion(bool extended, char *text, std::size_t size)
 {
-    char answer[128] = {};
+    char answer[128] = {};  // "verext" takes one number from it: 0, for the first text
     int length = w5j2_station_command(extended ? "verext" : "version", answer, 1);
     if (length < 0)
         return -1;
@@ -251,7 +251,7 @@ int WlanGetFwVersion(bool extended, char *text, std::size_t size)
 int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value)
 {
     std::uint32_t words[] = {type, offset};
-    int result = w5j2_station_command("regrdwr", words, 2);
+    int result = w5j2_station_command("regrdwr", words, std::size(words));
     *value = result < 0 ? 0 : words[0];
     return result < 0 ? -1 : 0;
 }
@@ -259,14 +259,14 @@ int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *va
 int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value)
 {
     std::uint32_t words[] = {type, offset, value};
-    return w5j2_station_command("regrdwr", words, 3) < 0 ? -1 : 0;
+    return w5j2_station_command("regrdwr", words, std::size(words)) < 0 ? -1 : 0;
 }
 
 // --- the module's own commands: code, size, sequence number, result, and the payload
 
 namespace {
 
-constexpr std::size_t longest_answer = 2048;
+constexpr std::size_t longest_answer = 2048;  // in bytes, as "hostcmd" counts
 static_assert(longest_answer <= wifi_power_limits_size);
 
 void write_header(byte_writer &out, std::uint16_t code, std::size_t size)

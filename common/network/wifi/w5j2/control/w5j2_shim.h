@@ -74,8 +74,9 @@ int WlanDisableEncryption();
 
 // Sends the station a request of the wireless extensions, such as SIOCSIWMODE. Returns 0 or -1.
 int w5j2_send_request(std::uint32_t number, wireless_request &request);
-// A private command of the station, by its name: see ../ioctls/private_commands.h, which also says
-// in which units `length` counts the data. Returns the length of the reply, or -1.
+// A private command of the station, by its name: see ../ioctls/private_commands.h. `length` counts
+// the data in units of the command's type: "regrdwr" and most others take numbers of 4 bytes, while
+// "hostcmd", "setuserscan" and "getscantable" take bytes. Returns the length of the reply, or -1.
 int w5j2_station_command(std::string_view name, void *data, std::uint16_t length);
 constexpr char station_interface[] = "dlan0", uap_interface[] = "uap0";
 // The same for either interface. `sub` is 0 for a command that has its number for itself.

@@ -175,7 +175,8 @@ void wlan_ops_sta_process_event(dlan_priv_rec &priv)
 void wlan_handshake_done(dlan_priv_rec &priv)
 {
     priv.eapol_port_open = priv.eapol_port_open || priv.eapol_port_ctrl;
-    // Where the network needs keys, the Wi-Fi layer learns of the link only now.
+    // scan_held: the network needs keys, and this was the handshake for them. The Wi-Fi layer
+    // learns of the link only now.
     if (std::exchange(priv.scan_held, false))
         wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
 }

@@ -108,7 +108,7 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
         station_state.data_rate = rate;
     if (!request)
         return true;
-    if (request->sub_id() == WLAN_REQ_RATE_CONFIG) {  // asks only for 500 kbit/s
+    if (request->sub_id() == WLAN_REQ_RATE_CONFIG) {  // wants one rate, in units of 500 kbit/s
         request->set(rate_value_at, rate);
         return true;
     }
@@ -161,7 +161,7 @@ int set_rates(dlan_priv_rec &priv, const rate_bitmaps &bitmaps, dlan_request_rec
                               &request);
 }
 
-// In 500 kbit/s. 0 when the station's bands have no rates of their own.
+// The station's lowest rate, in units of 500 kbit/s. 0 when its bands have no rates of their own.
 std::uint8_t lowest_rate()
 {
     byte_span rates = wlan_rates_supported(true, dlan_adapter.sta_band_set);

@@ -5,12 +5,12 @@
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
 
 color_reg_enhance_cfg_t color_reg_enhance_trapping = {
-    .cre_b31 = 1,
+    .cre_b31 = 1,  // the block is bypassed
     .ctl_b3 = 1,
     .ctl_b2 = 1,
     .ctl_b1 = 1,
     .ctl_b0 = 1,
-    .trap_b31 = 0,
+    .trap_b31 = 0,  // trapping is off
     .trap_b8_9 = 0,
     .trap_b6 = 1,
     .trap_b5 = 1,
