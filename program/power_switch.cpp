@@ -83,7 +83,7 @@ void power_switch_catch_signals()
 
 void power_switch_start()
 {
-    threads_start(power.thread, "power switch", shut_down, {.stack_size = 0, .time_slice = 0});
+    threads_start(power.thread, "power switch", shut_down, {.time_slice = 0});
 }
 
 void power_switch_bypass_firmware()

@@ -54,6 +54,8 @@ public:
     // the next call.
     std::string_view text_at(std::uint32_t offset, std::uint32_t length)
     {
+        // An offset that was counted back to before the start has wrapped, and is too large as
+        // well.
         if (offset > size_ || std::fseek(pdf_.fp.get(), offset, SEEK_SET) != 0)
             return {};
         return {window_, std::fread(window_, 1, length, pdf_.fp.get())};

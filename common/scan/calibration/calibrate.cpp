@@ -172,14 +172,13 @@ cal_error run_case(calibration_case &cal, bool force, bool do_analog, bool do_sh
 SCANERR calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cmode, bool force,
                   bool do_analog, bool do_shading)
 {
-    constexpr std::uint32_t only_sensor = 1u << scanimg_only_sensor;
     if (!scancap_has_dpi(SCAN_DOC_FLATBED, dpi)) {
         scanlog_print1("%s unsupported sensor dpi=%d\n", __func__, dpi);
         return SCANERR_INVALID_PARAM;
     }
     DBG_ASSERT_TEXT("scanType==SCAN_CMODE_MONO||scanType==SCAN_CMODE_COLOR",
                     cmode == SCAN_CMODE_MONO || cmode == SCAN_CMODE_COLOR);
-    DBG_ASSERT_VALUE(sensor_bitmask == only_sensor, sensor_bitmask);
+    DBG_ASSERT_VALUE(sensor_bitmask == scanimg_only_sensor_bit, sensor_bitmask);
     cal_send_values({{cal_tag_sensor, scanimg_only_sensor}});
     pic_setup_for_scan();
     cal_pic_bypass_all();

@@ -290,7 +290,7 @@ int cancel_current(const char *name, char **)
 int cancel_by_id(const char *name, char **arguments)
 {
     std::uint32_t job_id;
-    bool is_number = str_to_u32(arguments[0], &job_id) == 0;
+    bool is_number = str_to_u32(arguments[0], &job_id) == 0;  // else `job_id` is 0
     if (job_id == 0 || job_id > smjob_most_job_id) {
         cmd_printf(is_number ? "%s ERROR : Invalid jobid = %s \n" : "%s ERROR : Bad jobid = %s \n",
                    name, arguments[0]);

@@ -148,7 +148,7 @@ int PJLGetDefault(std::span<PJLtoken> parameters, int personality, const PJLvari
     return code;
 }
 
-// Variables that have a default only show that.
+// Reads the current value, or the default of a variable that has nothing else.
 void PJLlistValue(const PJLvariable &variable, PJLvalue &value)
 {
     if (variable.accessor->read(variable, PJLlevel::current, value) == PJL_DEFAULT_ONLY)

@@ -50,8 +50,8 @@ public:
     // The pages that follow are the backs of manual duplex. Does nothing before the first page.
     void pause_for_backs();
 
-    // For page data: these first wait until the memory reserve is there. Null after a cancel.
-    // One for what goes to the engine as it is, the other for what the page is made of.
+    // Both first wait until the memory reserve is there. Null after a cancel. Page buffers go to
+    // the engine as they are; work buffers hold what the page is made of.
     buffer_owner page_buffer(std::size_t size);
     buffer_owner work_buffer(std::size_t size);
     // Only waits, for memory that comes from elsewhere. Returns false after a cancel.

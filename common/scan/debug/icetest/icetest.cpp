@@ -26,7 +26,7 @@ enum pending_bit : std::uint32_t {
     ICE_TEST_INTPEND_UNDERINTPEND_MASK = 1u << 0,  // an underrun
     ICE_TEST_INTPEND_DMAINTPEND_MASK = 1u << 1,
 };
-// Those that are enabled. What the last one is for isn't known.
+// The DMA engine's interrupts that are enabled. What the last one is for isn't known.
 constexpr std::uint32_t dma_interrupts = DDMA_INT_NOT_OWNED | DDMA_INT_FIN | 1u << 2;
 constexpr std::uint32_t IDMA_ERROR_INTERRUPTS = ~0x3Eu;  // all but bits 1 to 5
 constexpr std::uint32_t ICETEST_IDLE = 0x16;             // status bits, all set while it is idle

@@ -41,7 +41,8 @@ int wosl_req_bss_start(dlan_interface &iface, const dlan_network &network);
 int wosl_req_disconnect(dlan_interface &iface, const wifi_address &peer = {});
 // Asks the core how the interface is connected. A failure leaves `info` alone.
 int wosl_req_bss_info(dlan_interface &iface, dlan_connection_info &info);
-// Moves the station's ad hoc network, if there is one, to another channel.
+// Starts the station's ad hoc network, if there is one, again on the channel that has been set with
+// WLAN_REQ_CHANNEL. Does nothing when `channel` is the one that it is on.
 int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel);
 // Starts the radar check of the ad hoc channel. Doesn't wait for the module's report.
 int wosl_req_join_wait(dlan_interface &iface);

@@ -7,7 +7,7 @@ constexpr std::uint32_t period_unit_ms = 100;
 
 struct {
     std::uint32_t period_ms = 0;
-    unsigned writes = 0;  // since the last beat, whose own command is one of them
+    unsigned writes = 0;  // since the last beat, which counts as one itself
     dlan_timer timer;
 } heartbeat;
 
@@ -15,11 +15,11 @@ void beat()
 {
     bool is_quiet = heartbeat.writes <= 1 && !wlan_has_sent_command();
     if (is_quiet) {
-        heartbeat.writes = 0;
+        heartbeat.writes = 0;  // the command below makes it 1
         if (!dlan_adapter.host_sleep_configured)
             wlan_issue_command(dlan_station(), {.code = WLAN_CMD_IDLE_CONFIG});
     } else {
-        heartbeat.writes = 1;  // instead of the command that this beat needn't send
+        heartbeat.writes = 1;  // the beat, which needs no command
     }
     heartbeat.timer.start(heartbeat.period_ms, beat);
 }

@@ -152,8 +152,8 @@ int set_key(dlan_priv_rec &priv, dlan_key key, dlan_request_rec &request)
     return send_key(priv, key, is_enabled, &request);
 }
 
-// Reads the key in a WEP slot, or else that for ad hoc networks, if there is one. `disable` comes
-// back as 1 when the station has no security at all.
+// Reads the key in a WEP slot, or else that for ad hoc networks. Without either, `disable` comes
+// back as 1, unless the station uses WPA or WAPI.
 int get_key(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto key = request.read<dlan_key>();
