@@ -243,10 +243,10 @@ void charge(mlimiter_t &limiter, std::size_t size)
     limiter.highwater = std::max(limiter.highwater, limiter.current);
 }
 
-void uncharge(mlimiter_t *lim, std::size_t psize)
+void uncharge(mlimiter_t &limiter, std::size_t size)
 {
-    DBG_ASSERT(lim->current >= psize);
-    lim->current -= psize;
+    DBG_ASSERT_TEXT("lim->current >= psize", limiter.current >= size);
+    limiter.current -= size;
 }
 
 bool over_limit(const mlimiter_t &limiter, std::size_t more)
@@ -300,7 +300,7 @@ void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment, bool 
 
 void free_chunk(heap_t &heap, heap_chunk &chunk)
 {
-    uncharge(chunk.owner(), chunk.size());
+    uncharge(*chunk.owner(), chunk.size());
     heap_poison(chunk.memory(), chunk.usable());
     release(heap, chunk);
 }
@@ -318,7 +318,7 @@ bool resize_in_place(heap_t &heap, heap_chunk &chunk, std::size_t needed)
         chunk.size_and_flags += next->size();
     }
     trim(heap, chunk, needed);
-    uncharge(owner, old_size);
+    uncharge(*owner, old_size);
     charge(*owner, chunk.size());
     chunk.owner() = owner;
     if (chunk.size() > old_size) {

@@ -28,7 +28,8 @@ public:
     // Takes the buffer over. Rows beyond the page's are dropped. False: memory stayed short.
     bool take(std::uint8_t *data, std::uint32_t rows, bool is_last);
 
-    // All of the page's, once the last ones have come.
+    // How many rows have come. After the last ones it is the page's height, even if some
+    // never came.
     std::uint32_t rows_taken() const { return taken_; }
 
 private:

@@ -34,9 +34,9 @@ int run_jbigapi(int argc, char **argv)
 
 void jbig_cmd_init()
 {
-    int i_res = cmd_register("jbig", "JBIG blocks", "reset", nullptr, run_jbig);
-    DBG_ASSERT(CMD_OK == i_res);
-    int result =
+    int result = cmd_register("jbig", "JBIG blocks", "reset", nullptr, run_jbig);
+    DBG_ASSERT_TEXT("CMD_OK == i_res", CMD_OK == result);
+    result =
         cmd_register("jbigapi", "JBIG driver tests", "[chain]", nullptr, run_jbigapi, cmd_harmless);
     DBG_ASSERT(CMD_OK == result);
 }

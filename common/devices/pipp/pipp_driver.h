@@ -67,7 +67,8 @@ void pipp_channel_add(pipp_channel_t &channel, pipp_buffer_part first, pipp_buff
                       void *user_data, bool last_of_buffer);
 // Takes back the finished descriptors, and calls the user back.
 void pipp_channel_release(pipp_channel_t &channel);
-// Stops the engine, and frees the descriptors.
+// Clears the cookie, so that the handle is no longer valid. Switches the channel's interrupts off,
+// resets the engine, and frees the descriptors.
 void pipp_channel_close(pipp_channel_t &channel);
 
 // --- what the interrupt handlers leave to the driver's thread

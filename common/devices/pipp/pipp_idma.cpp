@@ -84,6 +84,7 @@ void add_windows(pipp_idma_handle_t &handle, const std::byte *lines, std::uint32
     held = {lines + (top - held.count) * width, total - top};
 }
 
+// Closes the whole channel, which frees its descriptors.
 void idma_free_descriptors(pipp_idma_handle_t &handle)
 {
     PIPP_TRACE("PIPP IDMA num available nodes: %d, num in use nodes %d\n",
@@ -198,7 +199,7 @@ bool pipp_idma_get_cre_mode(const pipp_idma_handle_t *handle)
 int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lines,
                                const void *buffer, bool soi, bool eoi, void *user_data)
 {
-    // The log line names the function that queues a single row, for both.
+    // The log line has a fixed text, which names idma_add_descriptor() here, too.
     require_open(handle, "IDMA PIPP: %s ERROR - no handle!!!\n", "idma_add_descriptor");
     const std::uint32_t margin = margin_of(*handle);
     if (soi)

@@ -26,6 +26,7 @@ void write_config(const pipp_odma_handle_t &channel)
     bus_write32(channel.base + UDMA_UCR, udma_pack_config({}));
 }
 
+// Closes the whole channel, which frees its descriptors.
 void odma_free_descriptors(pipp_odma_handle_t &handle)
 {
     PIPP_TRACE("PIPP ODMA num available nodes: %d, num in use nodes %d\n",

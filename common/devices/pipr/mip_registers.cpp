@@ -1,5 +1,6 @@
 // mip_registers.cpp: programming, saving, restoring and printing the MIP's registers.
 #include <iterator>
+#include <type_traits>
 
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
@@ -46,12 +47,15 @@ constexpr register_place move_entries{0, 16}, last_move_entry{16, 3};
 // The sources in each register from MUX on.
 constexpr register_place first_source{0, 6}, second_source{8, 6}, third_source{16, 6};
 
-// In an address register: moves the entry between the memory and the data registers.
+// In an address register: moves the entry between the memory and the data registers. Some
+// functions also write the entry's number without the strobe, before or afterwards. Whether the
+// block needs that isn't known.
 constexpr std::uint32_t strobe = 1u << 31;
 
 constexpr std::uint32_t tie_entry_words = 2;
 constexpr std::uint32_t tie_entries = mip_table_words / tie_entry_words;
-constexpr std::uint32_t line_entry_words = 3;
+constexpr std::uint32_t line_entry_words =
+    std::extent_v<decltype(mip_save_restore_data::line_buffer), 1>;
 
 void write_words(std::uint32_t address, const std::uint32_t *words, std::uint32_t count)
 {

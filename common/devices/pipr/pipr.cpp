@@ -215,6 +215,9 @@ int pipr_mip_pipe_set_config(const pipr_mip_pipe_cfg_t *cfg, mip_handle_t *mip)
     return 0;
 }
 
+// The error diffusion's registers are kept for the threshold halftones, which don't use it, and not
+// for pipr_kind_diffusion. That is intended, but the reason isn't known. The errors that a diffused
+// plane carries from strip to strip are left to the pipeline itself.
 void pipr_restore_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,
                         mip_handle_t *mip)
 {

@@ -19,7 +19,9 @@ void list_outputs()
         dbg_printf(" pwm [%d] %s\n", i, name);
 }
 
-// Shifts the share of the first semicycle; the cycle stays as long as it is.
+// The second argument is the new length of the first semicycle, from 0 to the whole cycle, in
+// counts of the output's time base. The texts call it a speed, and give other ranges. The cycle
+// stays as long as it is.
 int pwm_dbcallback(int argc, char **argv)
 {
     std::uint32_t number, first;
@@ -35,7 +37,8 @@ int pwm_dbcallback(int argc, char **argv)
         dbg_printf("debug:pwm number_0->n speed_0->100 \n");
         return CMD_OK;
     }
-    pwm_set_duty(pwm, first);  // loads the start delay
+    // Any value but 0 starts the output, and loads its start delay. The lengths are set below.
+    pwm_set_duty(pwm, first);
     pwm_set_semicycles(pwm, first, cycle - first);
     return CMD_OK;
 }

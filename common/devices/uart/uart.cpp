@@ -42,7 +42,7 @@ enum interrupt_id : std::uint32_t {
     id_character_timeout = 12,
 };
 
-// Bits of reg_line_control.
+// Bits of reg_line_control. Bits 0 and 1 are a uart_data_bits_t.
 constexpr std::uint32_t line_two_stop_bits = 0x04;
 constexpr std::uint32_t line_parity = 0x08;
 constexpr std::uint32_t line_even_parity = 0x10;

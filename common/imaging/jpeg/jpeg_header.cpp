@@ -9,6 +9,8 @@
 
 namespace {
 
+using namespace std::string_view_literals;
+
 constexpr int sample_bits = 8;
 constexpr std::uint32_t largest_sampling = 4;
 constexpr std::size_t adobe_transform_offset = 11;
@@ -355,7 +357,7 @@ std::array<std::uint8_t, jpeg_jfif_header_size> jpeg_jfif_header(int dpi)
     out.u8(jpeg_marker_prefix);
     out.u8(jpeg_app0);
     out.be16(header.size() - 2 * jpeg_marker_size);
-    out.text({"JFIF", 5});
+    out.text("JFIF\0"sv);
     out.be16(0x0101);  // version
     out.u8(dots_per_inch);
     out.be16(static_cast<std::uint16_t>(dpi));

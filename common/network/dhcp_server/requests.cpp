@@ -188,9 +188,11 @@ private:
 
     void handleDHCPRelease()
     {
-        if (request_.ciaddr == 0)
+        if (request_.ciaddr == 0) {
             DHCPD_DEBUG("ERROR: (%s) Bad request: ciaddr is not specified on a 'release'\n",
                         __func__);
+            return;
+        }
         leases_.release(request_.ciaddr, client_);
     }
 

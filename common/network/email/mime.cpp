@@ -104,6 +104,7 @@ std::string mime_beginning(const email_message &message)
             "Content-Type: multipart/mixed; boundary=\"" BOUNDARY "\"\r\n\r\n";
     if (message.body.empty())
         return text;
+    // The first line is a fixed text, so its misspelt word stays.
     return text +
            "This is a multi-part messsage in MIME format.\r\n\r\n"
            "--" BOUNDARY "\r\n"

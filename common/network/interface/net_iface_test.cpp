@@ -124,7 +124,7 @@ TEST_F(NetIface, refuses_invalid_settings)
         EXPECT_EQ(net_iface_var_restore_defaults(unknown, NET_IFACE_VAR_ALL), NET_IFACE_NOT_FOUND);
 }
 
-// --- observers and applications
+// --- observers
 
 TEST_F(NetIface, lets_an_observer_remove_the_next_one)
 {
@@ -193,7 +193,7 @@ TEST_F(NetIface, is_read_and_set_by_oids)
     EXPECT_EQ(text_of(OID_NETWORK_HOST_NAME), "office");
 }
 
-// --- other machines
+// --- links that take over
 
 class NetIfaceWithWifi : public board_test {};
 
@@ -210,6 +210,8 @@ TEST_F(NetIfaceWithWifi, reopens_on_the_link_that_takes_over)
     EXPECT_THAT(link_requests, ElementsAre("WLAN open", "uap open", "WLAN close", "ethernet open"));
     EXPECT_THAT(run_command("net info uAP_drvr"), HasSubstr("IP Address : 192.168.223.1\n"));
 }
+
+// --- applications
 
 class NetApp : public board_test {};
 
@@ -230,6 +232,8 @@ TEST_F(NetApp, starts_the_newest_application_first_and_then_delivers_messages)
     board.run_for(1s);
     EXPECT_THAT(calls, ElementsAre(2, 1, 9));
 }
+
+// --- stored settings
 
 class NetIfaceSettings : public power_test {};
 

@@ -137,7 +137,7 @@ int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint
         WIFI_LOG(LOG_ERR, "wifi_StartAP_vif ssid len is zero err\n");
         return -1;
     }
-    if (channel > 14) {
+    if (channel != 0 && wifi_channel_to_frequency(channel) == 0) {
         WIFI_LOG(LOG_ERR, "wifi_StartAP_vif channel is zero err\n");
         return -1;
     }

@@ -110,7 +110,8 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
 
 // --- association
 
-// Opens a link for the station. Unless this returns WIFI_STATUS_SUCCESS, none is left.
+// Opens a link for the station. Unless this returns WIFI_STATUS_SUCCESS, none is left, and
+// `link_id` is 0 or that of the link which has been closed again.
 wifi_status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &station,
                        std::uint8_t &link_id)
 {
@@ -134,6 +135,8 @@ void arvowifi_rx_assoc_req(arvowifi_vif &vif, byte_span frame, const wifi_addres
 {
     std::uint8_t link_id = 0;
     wifi_status_code status = admit(vif, frame, station, link_id);
+    // A refused station has no link. What the answer then says of the association id and of WMM has
+    // no meaning.
     std::vector<std::uint8_t> answer(arvo_frame_room);
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_ASSOC_RESPONSE, station, vif.mac_addr);

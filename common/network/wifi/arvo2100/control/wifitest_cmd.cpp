@@ -21,7 +21,8 @@ namespace {
 constexpr int last_channel = 14;
 constexpr int first_middle = 3, last_middle = 11;  // the channels in the middle of 40 MHz
 constexpr int tone_rate = 65;                      // how a single tone is asked for
-constexpr std::uint8_t tone_index = 4;  // and how the module knows it: wsm_rates has no such rate
+// The index that means a single tone to the module. wsm_rates has no rate there.
+constexpr std::uint8_t tone_index = 4;
 constexpr std::uint32_t last_scan_ticks = 10;
 
 struct settings {

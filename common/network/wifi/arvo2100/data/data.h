@@ -49,7 +49,7 @@ struct arvo_link {
     // The sequence control of what came last, by priority; no_priority is for frames without one.
     std::uint16_t last_sequence[no_priority + 1]{};
 };
-// Any id from 0 to arvo_max_links.
+// Any id from 0 to arvo_max_links. Callers that may have arvo_no_link test for it first.
 arvo_link &arvo_link_of(unsigned link_id);
 // The link id of the access point's station, or 0.
 std::uint8_t arvowifi_find_link_id(const wifi_address &mac);

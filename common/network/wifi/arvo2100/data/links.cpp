@@ -16,6 +16,7 @@ struct {
 
 arvo_link &arvo_link_of(unsigned link_id)
 {
+    // The limit only keeps a wrong id from reaching beyond the table.
     return links.table[std::min(link_id, arvo_max_links)];
 }
 

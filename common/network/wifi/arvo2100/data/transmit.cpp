@@ -186,7 +186,7 @@ void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
                         status == WIFI_STATUS_SUCCESS && !in.failed();
     if (is_admission && vif.is_access_point())
         arvowifi_wpa_event_queue(vif, ARVO_EVENT_HANDSHAKE_START, [&vif, id = frame.link_id] {
-            if (arvo_link_of(id).in_use)
+            if (id != arvo_no_link && arvo_link_of(id).in_use)
                 apsecd_assoc_answered(vif, id);
         });
     if (frame.options & ARVO_TX_EAP_STATUS)

@@ -72,6 +72,11 @@ int wsm_join(const arvowifi_vif &vif)
 
 // Tells the module that the station is associated, and how the network works. The module gets only
 // the low 8 bits of the association's id. Returns 0, or an error of the module.
+//
+// MIB_ASSOCIATION_MODE:
+//     flags | short preambles | greenfield | MPDU start spacing | basic rates (4)
+// WSM_SET_BSS_PARAMS:
+//     flags | lost beacons until the network counts as lost | association id (2) | rates (4)
 int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
                           const wifi_elements &elements)
 {

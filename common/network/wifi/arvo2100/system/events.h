@@ -30,8 +30,9 @@ enum arvo_wpa_event : std::uint8_t {
     ARVO_EVENT_WORK,  // anything else
 };
 
-// Has the thread call `action`. An event for a station is dropped when the interface is none by
-// then, and one for an access point likewise. Without a module all are dropped.
+// Has the thread call `action`. An event for a station is dropped when the interface isn't a
+// station by then, and one for an access point when it isn't an access point. Without a module all
+// are dropped.
 void arvowifi_wpa_event_queue(arvowifi_vif &vif, arvo_wpa_event id, std::function<void()> action);
 // The same, and waits until it is done or dropped. Returns -1 when the module has gone before, and
 // else 0. On the event thread itself it returns at once, so there `action` must not refer to what
