@@ -30,6 +30,7 @@ enum copy_resize_t : std::uint8_t {
     copy_resize_region = 23,  // 100%; the debug command "copy region" sets it
 };
 
-// Brightness goes from 0 (light) to 4 (dark), and more is as dark as 4. Automatic counts as 2.
+// Brightness goes from 0 (light) to 4 (dark). 5 is automatic and counts as 2; 6 and more are as
+// dark as 4.
 constexpr std::uint32_t copy_brightness_darkest = 4;
 constexpr std::uint8_t copy_brightness_auto = 5;

@@ -23,7 +23,7 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_CONSUMABLES);
 
-constexpr unsigned low_percent = 10;
+constexpr unsigned low_percent = 10;  // airprint.cpp tells clients the same: marker_low_percent
 constexpr unsigned level_step_percent = 10;
 constexpr std::size_t most_listeners = 8;
 

@@ -47,9 +47,9 @@ TEST_F(Toner, counts_sheets_and_dots_on_the_chip)
     board.run_for(50ms);
 
     EXPECT_EQ(number_of(OID_CONSUMABLE_TOTAL_ACT_PRINTED), 5);
-    EXPECT_EQ(number_of(OID_CONSUMABLE_A4_COUNTER), 2);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_A4_COUNTER), 2);  // with Letter
     EXPECT_EQ(number_of(OID_CONSUMABLE_A5_COUNTER), 1);
-    EXPECT_EQ(number_of(OID_CONSUMABLE_B5_COUNTER), 1);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_B5_COUNTER), 1);  // with Executive
     EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_AVERAGE), 10);
     EXPECT_NEAR(number_of(OID_CONSUMABLE_TOTAL_PAGES_PRINTED), 10, 1);  // pages of 5%
     EXPECT_EQ(text_of(OID_CONSUMABLE_MODEL_NAME), "BT-3000");

@@ -35,6 +35,7 @@ struct cal_shading_table {
     std::span<const std::uint8_t> data;  // a plane for each colour
     std::uint32_t pixels;
     std::uint32_t bytes_per_pixel;
+    // Whether entries have a quadratic coefficient (pic_shading.h): never, in this product.
     bool use_quad;
 };
 bool cal_get_shading_table(std::uint32_t dpi, scan_cmode cmode, cal_shading_table &table);

@@ -105,11 +105,14 @@ private:
     static constexpr int sample_bits = 16;
     static constexpr std::int32_t extra_pad = 0;
 
+    // Starts and ends PIE as pipe_start_pie() and pipe_finish_pie() do: what changes there may have
+    // to change here. Those open PIE for one sensor only, and as a part of the whole pipeline.
     std::vector<finished_picture> run(const scanvar &sv, std::span<sensor_picture> sides,
                                       std::uint32_t rows_per_buffer)
     {
         const sensor_picture &from = sides.front();
         const int mode = sv.xy_scaler_mode;
+        // Scale and strip are those of pipe_get_scale() and pipe_get_strip().
         const auto &[x, y] = sv.pie_scale;
         pie_scale scale{x.numer, x.denom, y.numer, y.denom};
         pie_xy_calc_scale(&scale, mode);
@@ -134,11 +137,15 @@ private:
             piemux_open();
         auto bytes_in = static_cast<std::uint32_t>(row.bytes_in);
         auto bytes_out = static_cast<std::uint32_t>(row.bytes_out);
+
+        // Open the read side.
         piems_rdma_open(in, descriptors_in, expected, bytes_in, strip.rdma_in);
         pie_pogo_config(sample_bits, from.planes == 3 ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
         pie_set_up_strips(strip, scale);
         for (std::uint8_t channel : in)
             pie_rdma_channel_enable(channel);
+
+        // Open the write side, with buffers for each sensor, and start.
         piems_wdma_open(out, buffers_out, expected, bytes_out, strip.wdma_out);
         pie_depogo_config(sv.pieout, static_cast<std::uint32_t>(strip.wdma_out),
                           static_cast<std::uint32_t>(pixels_out));
@@ -159,6 +166,7 @@ private:
             rows_per_buffer = static_cast<std::uint32_t>(strip.rdma_in);
         pump(sides, bytes_in, rows_per_buffer, result);
 
+        // Close both sides.
         for (std::uint8_t channel : in)
             pie_rdma_channel_disable(channel);
         pie_wdma_channel_disable(0);

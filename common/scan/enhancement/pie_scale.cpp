@@ -10,6 +10,7 @@
 namespace {
 
 constexpr std::uint32_t one = pie_scale_one;
+constexpr std::int32_t signed_one = one;
 constexpr std::int32_t pixels_out_unit = 32;
 
 std::uint32_t ratio(std::int32_t numer, std::int32_t denom)
@@ -58,6 +59,8 @@ void pie_xy_calc_expected_rows(std::int32_t rows_in, std::uint32_t y_scale, int 
 {
     DBG_ASSERT(rows_in > 0);
     auto wide = static_cast<std::uint64_t>(rows_in);
+    // Mode 0 leaves *rows_out as it is. Only the debug command "scan ds set force_scaler 0" asks
+    // for that mode.
     if (mode == PIE_XY_SCALER_RAPR)
         *rows_out = static_cast<std::int32_t>(wide * y_scale >> 16);
     else if (mode == PIE_XY_SCALER_LINEAR)  // the last row has none below it
@@ -74,7 +77,7 @@ std::int32_t pie_xy_calc_strip_rows_out(std::int32_t strip_rows_in, std::uint32_
 {
     if (mode == PIE_XY_SCALER_LINEAR)
         return pie_xy_calc_linear_mode_strip_size(strip_rows_in, y_scale);
-    return static_cast<std::int32_t>(y_scale) * strip_rows_in / static_cast<std::int32_t>(one);
+    return static_cast<std::int32_t>(y_scale) * strip_rows_in / signed_one;
 }
 
 std::int32_t pie_xy_calc_edge_pixels(std::int32_t numerator, std::int32_t denominator)
@@ -146,7 +149,7 @@ void pie_strip_predictor_init(pie_strip_predictor *state, std::int32_t strip_hei
                               std::int32_t y_numer, std::int32_t y_denom, std::uint32_t y_scale,
                               int mode)
 {
-    *state = {.remainder = static_cast<std::int32_t>(one),
+    *state = {.remainder = signed_one,
               .strip_height = strip_height,
               .step = static_cast<std::int32_t>(y_scale)};
     if (mode != PIE_XY_SCALER_LINEAR)
@@ -160,7 +163,7 @@ std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels)
 {
     // The scale is rounded down, so at three times the size, or another odd number, the result
     // would be just below 0.
-    constexpr std::int32_t half = one / 2;
+    constexpr std::int32_t half = signed_one / 2;
     return std::max(static_cast<std::int32_t>(scale) * edge_pixels +
                         static_cast<std::int32_t>(scale / 2) - half,
                     0);
@@ -176,12 +179,11 @@ struct scaler_step {
 
 scaler_step average_row(pie_strip_predictor &state, std::int32_t row)
 {
-    constexpr std::int32_t whole = one;
     scaler_step result{.finishes_output = state.remainder <= state.step,
                        .finishes_input = state.remainder >= state.step};
     if (result.finishes_output) {
         state.last_retired = state.remainder == state.step ? row + 1 : row;
-        state.remainder += whole;
+        state.remainder += signed_one;
     }
     if (result.finishes_input)
         state.remainder -= state.step;
@@ -190,18 +192,17 @@ scaler_step average_row(pie_strip_predictor &state, std::int32_t row)
 
 scaler_step interpolate_row(pie_strip_predictor &state)
 {
-    constexpr std::int32_t whole = one;
     scaler_step result{.finishes_output = true, .finishes_input = true};
-    if (state.step < whole) {
+    if (state.step < signed_one) {
         state.remainder += state.step;
-        result.finishes_input = state.remainder > whole;
+        result.finishes_input = state.remainder > signed_one;
     } else {
-        result.finishes_output = state.remainder <= whole;
+        result.finishes_output = state.remainder <= signed_one;
         if (result.finishes_output)
             state.remainder += state.step;
     }
     if (result.finishes_input)
-        state.remainder -= whole;
+        state.remainder -= signed_one;
     return result;
 }
 

@@ -9,8 +9,9 @@
 #include "common/base/observer/observer.h"
 
 // The value is 1 where nothing else is said. Nothing publishes SCANMAN_ADF_PAPER_NOPICK,
-// SCANMAN_SCAN_NEXT_PAGE, SCANMAN_INTERNAL_ERR_15 and _16, and what begins with SCANMAN_MEMORY or
-// SCANMAN_COMMUNICATION.
+// SCANMAN_SCAN_NEXT_PAGE, and what begins with SCANMAN_MEMORY or SCANMAN_COMMUNICATION. Only
+// scanman_report_motor_current_abnormal() publishes SCANMAN_INTERNAL_ERR_15 and _16, and nobody
+// calls it.
 enum scanman_status : std::uint8_t {
     SCANMAN_NULL = 0,
     SCANMAN_IDLE = 1,

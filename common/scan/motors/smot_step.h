@@ -111,7 +111,8 @@ void smot_step_set_line_sync(std::int8_t motor, bool enable, std::uint32_t ls_in
 void smot_step_set_queue_reset(std::int8_t motor, bool on);
 // A move of at least so many microsteps goes on until it is stopped.
 void smot_step_set_long_move_limit(std::uint32_t steps);
-constexpr std::uint32_t smot_endless_steps = 11'520'000;  // the limit until somebody sets another
+// The limit until somebody sets another. A move of so many full steps reaches it at any speed.
+constexpr std::uint32_t smot_endless_steps = 11'520'000;
 // 1, the default: the whole move is handed to the DMA controller. 0: an interrupt feeds each
 // command, sets the events, and begins the lines at the end of the ramp, whatever `ls_start_pos`
 // says.

@@ -114,6 +114,7 @@ std::uint32_t get_pic_rows_per_buffer(const scanvar &sv, std::uint32_t strip_row
         return strip_rows;
     if (sv.sw_filter == SCAN_FILTER_NONE)
         return 2 * strip_rows;
+    // Strips of 4 to 11 rows give buffers of 32 to 54. Nobody knows why the factor changes there.
     if (strip_rows <= 5)
         return 8 * strip_rows;
     if (strip_rows <= 9)

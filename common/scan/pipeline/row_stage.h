@@ -1,8 +1,10 @@
 // row_stage.h: a stage of the pipeline that the processor does itself, row by row.
 //
 // To the pipeline it looks like a block with a read and a write DMA: each side is a manager
-// (ice_dma.h), whose "hardware" is a queue of buffers. Rows are converted while both sides have a
-// buffer, inside the launch of either side, which then sends the messages of the finished buffers.
+// (ice_dma.h), whose "hardware" is a queue of buffers. row_stage_start(), row_stage_add_ready() and
+// row_stage_launch_write() convert rows while both sides have a buffer, and then send the messages
+// of the finished buffers. Don't call ice_dma_launch() instead: it converts rows too, but sends no
+// messages.
 //
 // All of it runs on the scan task.
 #pragma once
@@ -55,8 +57,7 @@ void row_stage_run_forever(row_stage &stage);
 bool row_stage_start(row_stage &stage, int buffers, std::uint32_t rows_per_buffer);
 // Takes a buffer of rows to convert.
 void row_stage_add_ready(row_stage &stage, std::uint8_t channel, icebuf *&buffer);
-// Goes on converting after the write side got buffers back. ice_dma_launch() alone would convert
-// rows too, but send no messages for the buffers that this finishes.
+// Goes on converting after the write side got buffers back.
 void row_stage_launch_write(row_stage &stage, std::uint8_t channel);
 // Both sides, when they are open.
 void row_stage_cancel(row_stage &stage);

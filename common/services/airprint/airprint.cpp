@@ -12,7 +12,7 @@ constexpr const char *urf_features[] = {"V1.4", "W8", "CP1", "PQ3-4-5", "RS600"}
 constexpr const char *printer_kinds[] = {"document", "envelope", "postcard"};
 
 constexpr std::uint32_t marker_full_percent = 100;
-constexpr std::uint32_t marker_low_percent = 10;
+constexpr std::uint32_t marker_low_percent = 10;  // as low_percent in consumables.cpp
 
 // --- OIDs
 

@@ -68,8 +68,9 @@ TEST_F(IppAttributes, are_chosen_by_group_and_by_name)
 
 TEST_F(IppAttributes, have_uris_that_work_where_the_client_is)
 {
-    // URIs with the security of the client's connection have the port of its Host field. The others
-    // have the printer's own, moved as far as a forward has moved that one, if this gives a port.
+    // URIs with the security of the client's connection have the port of its Host field. For the
+    // others, a client that reaches port 631 as 8631 is taken to reach 443 as 8443. With 100
+    // instead of 8631 this would give a negative port, so 443 stays.
     const std::string longest(253, 'h');
     const struct {
         std::uint16_t port;

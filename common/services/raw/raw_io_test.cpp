@@ -20,6 +20,10 @@ using testing::HasSubstr;
 // The page of another host. Its higher bar tells it from the usual ones, by its toner.
 const std::string others_page = urf_document(1, 200);
 
+// A document or a job that is cut after so many bytes, or twice as many, is cut within the pixels
+// of its first page.
+constexpr std::size_t within_page = 100;
+
 const std::string begin_job = exit_language + "@PJL JOB\r\n";
 const std::string end_job = exit_language + "@PJL EOJ\r\n" + exit_language;
 
@@ -54,7 +58,7 @@ TEST_F(RawPort, answers_pjl_while_the_connection_is_open_and_closes_after_a_half
 TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
 {
     plat_set_io_timeout(10);
-    std::string half = urf_document().substr(0, 100);
+    std::string half = urf_document().substr(0, within_page);
     test_socket stalled = start_job(half), vanishing = start_job(half);
     test_socket good = start_job(urf_document(2));
     good.end_writing();
@@ -100,7 +104,7 @@ TEST_F(RawPort, takes_the_rest_of_a_damaged_job_while_others_wait)
     test_socket damaged = start_job(urf_header(1) + std::string(1000, '\xFF'));
     std::list<test_socket> others;
     for (int i = 0; i < 5; ++i)
-        others.push_back(start_job(urf_document().substr(0, 100)));
+        others.push_back(start_job(urf_document().substr(0, within_page)));
     for (int second = 0; second < 10; ++second) {
         EXPECT_TRUE(damaged.write("x")) << second;
         board.run_for(1s);
@@ -151,11 +155,11 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
 TEST_F(RawPort, prints_for_nobody_else_between_the_documents_of_a_job)
 {
     const std::string document = exit_language + "@PJL SET COPIES=1\r\n" + urf_document();
-    test_socket host = start_job(document.substr(0, 100));
+    test_socket host = start_job(document.substr(0, within_page));
     board.run_for(1s);
     start_job(others_page).end_writing();
     board.run_for(1s);
-    host.write(document.substr(100) + document + document);
+    host.write(document.substr(within_page) + document + document);
     ASSERT_TRUE(wait_for_sheets(4));
     EXPECT_EQ(sheets[2].toner(), sheets[0].toner());
     EXPECT_TRUE(is_others_page(3));
@@ -178,13 +182,13 @@ TEST_F(RawPort, keeps_crowds_that_pause_between_question_and_job)
 TEST_F(RawPort, counts_no_pause_from_before_others_wanted_to_print)
 {
     const std::string document = urf_document();
-    test_socket slow = start_job(document.substr(0, 100));
+    test_socket slow = start_job(document.substr(0, within_page));
     board.run_for(60s);
-    slow.write(document.substr(100, 100));
+    slow.write(document.substr(within_page, within_page));
     board.run_for(100ms);
     start_job(document).end_writing();
     board.run_for(5s);
-    slow.write(document.substr(200));
+    slow.write(document.substr(2 * within_page));
     slow.end_writing();
     EXPECT_TRUE(wait_for_sheets(2));
 }
@@ -213,10 +217,10 @@ TEST_F(RawPort, gives_a_job_more_time_when_it_comes_again)
     const std::string document = urf_document();
     // In its page a host may pause for 15 s while others wait, and for 30 s once a job was lost.
     for (bool is_lost : {true, false}) {
-        test_socket paused = start_job(document.substr(0, 100));
+        test_socket paused = start_job(document.substr(0, within_page));
         start_job(document).end_writing();
         board.run_for(22s);
-        paused.write(document.substr(100));
+        paused.write(document.substr(within_page));
         board.run_for(1s);
         EXPECT_EQ(paused.write("\n"), !is_lost);
     }
@@ -342,12 +346,12 @@ TEST_F(RawPort, prints_for_others_beside_two_servers_that_always_print)
     const std::string document = urf_document();
     test_socket servers[] = {connect(net_raw_print_port), connect(net_raw_print_port)};
     for (int i = 0; i < 8; ++i) {
-        servers[i % 2].write(document.substr(0, 100));
+        servers[i % 2].write(document.substr(0, within_page));
         board.run_for(1s);
         if (i == 1)
             start_job(others_page).end_writing();
         if (i > 0)
-            servers[(i - 1) % 2].write(document.substr(100));
+            servers[(i - 1) % 2].write(document.substr(within_page));
         board.run_for(2s);
     }
     ASSERT_TRUE(wait_for_sheets(8));
@@ -375,11 +379,11 @@ TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
     const std::string job = begin_job + urf_document() + end_job;
     test_socket server = connect(net_raw_print_port);
     for (int cover = 0; cover < 7; ++cover) {
-        server.write(job.substr(0, 200));
+        server.write(job.substr(0, 2 * within_page));
         board.run_for(1s);
         start_job(others_page).end_writing();
         board.run_for(1s);
-        server.write(job.substr(200) + job);
+        server.write(job.substr(2 * within_page) + job);
         board.run_for(2s);
     }
     ASSERT_TRUE(wait_for_sheets(21));
@@ -390,8 +394,8 @@ TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
 TEST_F(RawPort, keeps_no_server_s_jobs_together_all_day)
 {
     const std::string document = urf_document();
-    const std::string start = begin_job + document.substr(0, 100);
-    const std::string rest = document.substr(100) + end_job;
+    const std::string start = begin_job + document.substr(0, within_page);
+    const std::string rest = document.substr(within_page) + end_job;
     test_socket server = start_job(start);
     for (int job = 0; job < 20; ++job) {
         board.run_for(1s);
@@ -472,7 +476,7 @@ TEST_F(RawPort, breaks_the_connection_of_a_host_that_others_did_not_wait_for_in_
 TEST_F(RawPort, keeps_a_host_that_pauses_in_its_page_while_others_only_ask)
 {
     const std::string document = urf_document(), question = "@PJL ECHO\r\n";
-    test_socket slow = start_job(document.substr(0, 100));
+    test_socket slow = start_job(document.substr(0, within_page));
     std::list<test_socket> asking;
     for (int second = 0; second < 40; ++second) {
         if (second < 15 || second == 20)  // the last one finds all places taken
@@ -482,7 +486,7 @@ TEST_F(RawPort, keeps_a_host_that_pauses_in_its_page_while_others_only_ask)
         board.run_for(1s);
     }
     EXPECT_THAT(asking.back().read_some(), HasSubstr("ECHO"));
-    slow.write(document.substr(100));
+    slow.write(document.substr(within_page));
     slow.end_writing();
     EXPECT_TRUE(wait_for_sheets(1));
 }

@@ -66,7 +66,8 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     std::uint32_t started = tx_time_get();
     bool stopped = false;
     auto should_stop = [&] {
-        // The time of a command counts as the host's silence: both keep other hosts out.
+        // The time of a command counts as the host's silence: both keep other hosts out. Each
+        // pipe.read() ends the host's wait, so it has to begin again here.
         pipe.host.begin();
         if (!stopped)
             stopped = tx_time_get() - started >= cmd_remote_limit_ticks || pipe.host.must_leave() ||

@@ -158,6 +158,8 @@ void menu_settings_page::luminosity(std::uint32_t level, const char *log)
 
 void menu_settings_page::zoom(std::uint8_t preset, std::uint32_t percentage)
 {
+    // The page's layout gives the signs these places, which aren't where ipage_draw_text() would
+    // put them in a single text.
     constexpr int bracket_x = 2851, character_pitch = 53;
     int y = choice("Zoom", zooms, preset, "Internal Page:zoom = %d\n");
     if (find_word(zooms, preset) != "Custom")

@@ -39,7 +39,7 @@ stored_record<site_settings> setup_sites;
 
 bool is_secured()
 {
-    return oid_number(OID_WIFI_INTF_SEC_MODE, WIFI_INTF_UAP) != 0;
+    return oid_number(OID_WIFI_INTF_SEC_MODE, WIFI_INTF_UAP) != WIFI_SEC_OPEN;
 }
 
 std::string passphrase()

@@ -16,6 +16,8 @@ constexpr std::size_t longest_run = 64;  // characters of one Text operator
 constexpr std::string_view courier = "Courier         ";
 constexpr std::uint16_t courier_symbol_set = 590;
 
+// How far each character moves the cursor, in user units. The pages space Courier by these tables,
+// not by its own pitch of 0.6 of the size.
 struct advances_of_size {
     float size;
     std::uint8_t letter, digit;

@@ -37,8 +37,9 @@ SCANERR setup_pic(pictest_run &run)
 {
     scanlog_print2("cisxtest_pic_setup ppr=%d total_rows=%d\n", run.pixels_per_row, run.total_rows);
     pic_setup_for_scan();
+    constexpr std::uint32_t bits_per_pixel = 8;
     std::uint32_t right = run.pixels_per_row;
-    SCANERR scerr = pic_marg_calc_fit(0, right, 8, pic_marg_fit_down);
+    SCANERR scerr = pic_marg_calc_fit(0, right, bits_per_pixel, pic_marg_fit_down);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE && right == run.pixels_per_row, right);
     pic_wdma_set_bitpack_mode(pic_wdma_8_bits);
     pic_marg_set_left(0);
@@ -93,7 +94,8 @@ SCANERR cisx_test_simple(scan_cmode cmode, std::uint32_t total_rows)
     if (scerr != SCANERR_NONE)
         return scerr;
     cisx_set_cbiout_pace();
-    scerr = cisx_open(cmode, test_sensor, 0);
+    constexpr std::uint32_t num_sensors = 0;
+    scerr = cisx_open(cmode, test_sensor, num_sensors);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
     cisx_start();
     cisx_irq_disable_all();

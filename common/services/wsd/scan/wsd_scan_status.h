@@ -27,5 +27,5 @@ void wsd_scan_attach_observer(Observer_t *observer);
 void wsd_scan_detach_observer(Observer_t *observer);
 wsd_scan_status wsd_scan_get_status(const Subject_t *subject);
 
-// For the service.
+// Notes the new status, and calls the observers before it returns. Only the service calls it.
 void wsd_scan_status_notify(wsd_scan_status status);
