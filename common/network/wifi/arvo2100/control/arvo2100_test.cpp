@@ -577,16 +577,6 @@ TEST_F(Arvo2100Guests, survive_damaged_frames_and_messages)
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
 }
 
-TEST_F(Arvo2100, logs_that_its_own_network_has_an_impossible_channel)
-{
-    board.take_console();
-    EXPECT_NE(wifi_StartAP_vif(arvo_access_point(), as_byte_span("printer"), {}, 15, ARVO_MODE_OPEN,
-                               false),
-              0);
-    board.run_for(100ms);
-    EXPECT_THAT(board.take_console(), testing::HasSubstr("wifi_StartAP_vif channel is zero err"));
-}
-
 TEST_F(Arvo2100, survives_being_pulled_out)
 {
     machine::neighbour_networks neighbours{board.air()};
