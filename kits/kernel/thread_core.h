@@ -24,7 +24,8 @@ struct tx_thread_core {
     tx_waiters *waits_in = nullptr;
     tx_thread *wait_next = nullptr;
     tx_thread *wait_previous = nullptr;
-    tx_status wait_status = TX_SUCCESS;  // the wait's result; that of a time-out until wake()
+    // The wait's result. While it waits: what it will return if its time runs out.
+    tx_status wait_status = TX_SUCCESS;
     // What a queue's sender waits to send, and where a message or event flags are to be stored.
     const void *unsent_message = nullptr;
     void *wait_buffer = nullptr;

@@ -13,6 +13,7 @@ using machine::endpoint;
 using machine::ip_packet;
 using machine::write_frame;
 
+// Only builds with the address sanitizer have this. In others, growth isn't tested.
 extern "C" [[gnu::weak]] std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {

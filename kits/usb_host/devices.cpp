@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t portsc1 = 0x84;  // from the capability registers
 constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7, port_test = 0xF << 16;
 
-constexpr unsigned stack_size = 16384, priority = 14;
+constexpr unsigned priority = 14;
 
 enum port_event : std::uint32_t { attached, detached, woken };
 
@@ -173,7 +173,7 @@ int rtu_ehci_start(std::uint32_t capability_base, unsigned, std::uint32_t)
         return RTU_ERROR_SYSTEM;
     host.base = capability_base;
     tx_queue_create(host.events, "usb_host", 1, host.event_words, sizeof host.event_words);
-    tx_thread_create(host.thread, "usb_host", run_host, 0, stack_size, priority, priority, 0, true);
+    tx_thread_start(host.thread, "usb_host", run_host, priority);
     port->start({.changed = report_change, .woken = [] { report(woken); }});
     return 0;
 }

@@ -74,7 +74,8 @@ public:
     print_engine &engine() { return *engine_; }
     scan_mechanism &scanner() { return *scanner_; }
     panel_controller &panel() { return *panel_; }
-    // Add a verb here for whatever else a person can do to the printer.
+    // Who loads paper, clears jams and so on. The parts of the machine add the verbs: see
+    // operator.h.
     printer_operator &person() { return *person_; }
 
     // The buses, with the chips on them and what these keep.

@@ -2,7 +2,8 @@
 //
 // While a speed_request hurries the mechanics, the board's clock runs ahead of this one, which goes
 // on as before. So motors and lines are fast, and nobody outside gets less time to answer.
-// Otherwise the two are the same.
+// Otherwise both go at the same speed, but the board's clock keeps its lead: never compare now()
+// with true_now().
 #pragma once
 
 #include "machine/core/clock.h"

@@ -1,7 +1,7 @@
 // font.h: the table of the fonts that PCL 5 and HP-GL/2 can select.
 //
-// A font's ID is its index in the font array, or NUMERIC_BASE_ID plus the number under which it was
-// downloaded. The resident fonts come first. Derived fonts and scaled instances are caches: any
+// Resident fonts have the IDs from 0 on, other fonts the lowest free one, and fonts downloaded
+// under a number NUMERIC_BASE_ID plus that. Derived fonts and scaled instances are caches: any
 // allocation may free those that aren't current.
 #pragma once
 

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr std::size_t table_growth = 128;
-constexpr int max_fonts = 32767;  // in the font array
+constexpr int max_fonts = 32767;  // with IDs below NUMERIC_BASE_ID
 
 struct {
     FONT **records;

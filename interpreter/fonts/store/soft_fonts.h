@@ -1,8 +1,8 @@
 // soft_fonts.h: adds, copies and deletes the fonts and characters that a PCL 5 job brings.
 //
 // Downloaded data is copied, and the new font is temporary. With a numeric ID it replaces the font
-// that was downloaded under that number; with NO_NUMERIC_ID it gets a place in the font array, and
-// the caller sets its FontID. Whole numbers that are returned are font IDs, or NO_FONT.
+// that was downloaded under that number; with NO_NUMERIC_ID it gets the lowest free ID, and the
+// caller sets its FontID. Whole numbers that are returned are font IDs, or NO_FONT.
 #pragma once
 
 #include <cstdint>

@@ -8,7 +8,7 @@
 #include "interpreter/fonts/trace.h"
 
 // A new record in the table, with its ID and StatUsed: under the numeric ID, whose font is deleted,
-// or with NO_NUMERIC_ID in the font array. Null without memory.
+// or with NO_NUMERIC_ID under the lowest free ID. Null without memory.
 FONT *PDIfcreate(std::uint16_t numericID = NO_NUMERIC_ID);
 void PDIfdestroy(FONT *font);                         // frees it, whatever refers to it
 void PDIfsetName(FONT *font, std::string_view name);  // cut off, and without leading blanks

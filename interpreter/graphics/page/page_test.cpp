@@ -17,7 +17,8 @@ void draw_rule()
 
 struct placement {
     const char *name;
-    int paper, orientation;
+    int paper;
+    PDIorientation orientation;
     PDIibox marks;
 };
 
@@ -41,13 +42,13 @@ TEST_P(LogicalPage, puts_a_rule_where_it_belongs_on_the_bitmap)
 constexpr PDIibox portrait_marks{250, 200, 350, 250};
 constexpr PDIibox reverse_portrait_marks{4549, 6149, 4649, 6199};
 const placement placements[] = {
-    {"portrait", OMpaper::LETTER, 0, portrait_marks},
-    {"landscape", OMpaper::LETTER, 1, {200, 6079, 250, 6179}},
-    {"reverse_portrait", OMpaper::LETTER, 2, reverse_portrait_marks},
-    {"reverse_landscape", OMpaper::LETTER, 3, {4649, 220, 4699, 320}},
-    {"a4", OMpaper::A4, 0, {242, 200, 342, 250}},
-    {"long_edge_first", OMpaper::A5L, 0, {4509, 250, 4559, 350}},
-    {"unknown_paper", OMpaper::UNKNOWN, 0, portrait_marks},
+    {"portrait", OMpaper::LETTER, PDI_PORTRAIT, portrait_marks},
+    {"landscape", OMpaper::LETTER, PDI_LANDSCAPE, {200, 6079, 250, 6179}},
+    {"reverse_portrait", OMpaper::LETTER, PDI_REVERSE_PORTRAIT, reverse_portrait_marks},
+    {"reverse_landscape", OMpaper::LETTER, PDI_REVERSE_LANDSCAPE, {4649, 220, 4699, 320}},
+    {"a4", OMpaper::A4, PDI_PORTRAIT, {242, 200, 342, 250}},
+    {"long_edge_first", OMpaper::A5L, PDI_PORTRAIT, {4509, 250, 4559, 350}},
+    {"unknown_paper", OMpaper::UNKNOWN, PDI_PORTRAIT, portrait_marks},
 };
 
 INSTANTIATE_TEST_SUITE_P(Papers, LogicalPage, testing::ValuesIn(placements),
@@ -115,7 +116,7 @@ TEST(Pages, stay_as_they_are_while_the_settings_are_locked)
     drawn_page page = draw_page(PDI_PCL, [] {
         PDI1global.passage = PDI1_PCL_SNIPPET;
         PDIsetpaper(OMpaper::A5);
-        PDIorient(1);  // landscape
+        PDIorient(PDI_LANDSCAPE);
         draw_rule();
         PDIformfeed();
         PDI1reset();

@@ -21,15 +21,17 @@ constexpr double elements_per_pixel = 4;
 constexpr double most_painted_rows = 1 << 26;
 constexpr double least_reach = 512, most_reach = 8192;
 
-// Fractions of a segment.
+// A part of a segment, in fractions of its length. Empty unless `from` is less than `to`.
 struct stretch {
     double from = 0, to = 1;
 
+    // Keeps the part in which a coordinate that goes from `start` to `end` lies between `low` and
+    // `high`.
     void limit(double start, double end, double low, double high)
     {
         if (start == end) {
             if (start < low || start > high)
-                to = 0;
+                to = 0;  // nothing is left
             return;
         }
         double a = (low - start) / (end - start), b = (high - start) / (end - start);
@@ -176,12 +178,14 @@ void dasher::cross_boundary(const strokePoint &boundary)
     next_element();
 }
 
-// Interpolates from the nearer end, so that a boundary at a vertex is exact.
-strokePoint boundary_at(const strokePoint &from, const strokePoint &to, double left)
+// The point that has the fraction `remaining` of the segment still ahead. Interpolates from the
+// nearer end, so that a boundary at a vertex is exact.
+strokePoint boundary_at(const strokePoint &from, const strokePoint &to, double remaining)
 {
     PDIpoint way = to.point - from.point;
-    PDIpoint point = left < 0.5 ? to.point - way * left : from.point + way * (1 - left);
-    PDIpoint offset = to.in + (from.out - to.in) * left;
+    PDIpoint point =
+        remaining < 0.5 ? to.point - way * remaining : from.point + way * (1 - remaining);
+    PDIpoint offset = to.in + (from.out - to.in) * remaining;
     return {point, offset, offset};
 }
 
@@ -203,10 +207,11 @@ void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
     // subtracting an element leaves it as it is.
     int boundaries_left = PDItoInt(is_too_fine ? 0 : elements) + 8 * dash.count;
     for (; boundaries_left > 0 && reaches_boundary() && !stroke.hasEnded(); --boundaries_left) {
-        double left = length > 0 ? std::clamp((covered - element_length) / length, 0.0, 1.0) : 0;
-        cross_boundary(boundary_at(from, to, left));
+        double remaining =
+            length > 0 ? std::clamp((covered - element_length) / length, 0.0, 1.0) : 0;
+        cross_boundary(boundary_at(from, to, remaining));
         // In a segment that is drawn solid, the first dash reaches into the last period.
-        bool skips_to_last_period = is_too_fine ? is_on : 1 - left > visible.to;
+        bool skips_to_last_period = is_too_fine ? is_on : 1 - remaining > visible.to;
         double hidden_ahead = covered - (1 - visible.from) * length;
         if (skips_to_last_period)
             covered = std::fmod(covered, period);

@@ -10,8 +10,8 @@ namespace {
 
 // In pixels.
 constexpr float shortest_line = 0.001f, shortest_tangent = 0.0001f;
-constexpr double pcl_hairline = 0.3;  // half widths below it become 0
-constexpr float wide_half_width_at_600_dpi = 32;
+constexpr double pcl_hairline = 0.3;   // half widths below it become 0
+constexpr float wide_half_width = 32;  // at 600 dpi
 constexpr float wide_line_flatness = 0.15f;
 
 constexpr std::uint32_t cap_bits = 3;  // of PDIdashEntry::cap
@@ -60,8 +60,9 @@ void choose_polygons(strokeState &stroke, const pathDescriptor &path)
     float device_half_width =
         stroke.halfWidth * (stroke.inUserSpace ? PDIlength({stroke.CTM.a, stroke.CTM.b}) : 1);
     auto [x_dpi, y_dpi] = state->CurrentDevice.resolution;
-    float half_width_at_600_dpi = (x_dpi + y_dpi) / 2 * device_half_width / 600;
-    bool is_wide = path.pointCount() > 2 && half_width_at_600_dpi >= wide_half_width_at_600_dpi;
+    // Grows with the resolution on purpose: at 1200 dpi, half as many pixels make a line wide.
+    float weighted_half_width = (x_dpi + y_dpi) / 2 * device_half_width / 600;
+    bool is_wide = path.pointCount() > 2 && weighted_half_width >= wide_half_width;
 
     stroke.isPerSegment =
         is_wide || is_knot(stroke, path) || path.pointCount() > most_points_in_one_polygon;

@@ -149,14 +149,16 @@ bool follow_duplexer(language_node &self)
     return true;
 }
 
+// PCL XL sets these again at the start of each page, with another trapping.
 void set_object_defaults()
 {
+    constexpr int no_trapping = 0;  // trapping has no effect on a device of one colour
     PDI1setObjectType(PDI_RASTER);
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
         PDI1setHalftone(type, type == PDI_VECTOR ? PDI_MEDIUM_LPI : PDI_HIGH_LPI);
         PDI1setAdaptiveHalftoning(type, 1);
     }
-    PDI1nr.colorTrapping = 0;
+    PDI1nr.colorTrapping = no_trapping;
 }
 
 bool init_job(language_node &self)

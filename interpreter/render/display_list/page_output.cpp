@@ -95,7 +95,8 @@ void check_configuration(DLrenderController &controller)
         give_up("DLRenderer: unknown bit depth %d\n", depth);
 
     // The driver's bit for a depth has the depth's value.
-    static_assert(ONE_BIT_ABLE == 1 && TWO_BIT_ABLE == 2 && EIGHT_BIT_ABLE == 8);
+    static_assert(ONE_BIT_ABLE == 1 && TWO_BIT_ABLE == 2 && FOUR_BIT_ABLE == 4 &&
+                  EIGHT_BIT_ABLE == 8);
     const ODconfig *devInfo;
     controller.queue.driver->getconfig(&devInfo);
     DBGassert(devInfo->devMask & ONE_PLANE_READY);

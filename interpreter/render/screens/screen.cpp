@@ -219,6 +219,8 @@ int DLScreen::compare(const DLScreen &other) const
     return std::memcmp(thresholds, other.thresholds, cell_bytes(*this)) != 0;
 }
 
+// The trace's fixed form is a call that shows the levels twice, and lacks the list of thresholds
+// that the bracket at its end would close.
 void DLScreen::print() const
 {
     if (!DLtracing(DLTRACE_SCREEN_DATA))

@@ -8,8 +8,10 @@ struct STnodeType;
 struct stateManager {
     STnodeType *nodeType;
     STnode *node;
-    STjob *jobFlusher;      // one for all flushes
-    int forever;            // waits for data without end
+    STjob *jobFlusher;  // one for all flushes
+    // The option OMFOREVER: waits for data without end, and retries a job that can't be started
+    // until it can.
+    int forever;
     int handlerDepth;       // nested calls of pipelineEventHandler()
     char namePipeline[33];  // where jobs begin
 };

@@ -6,6 +6,7 @@
 #include "kits/tcpip/interface.h"
 
 struct tm_driver_buffer {
+    // Aligned to a cache line (cpu_cache_line_size).
     alignas(32) std::uint8_t bytes[TM_DRIVER_BUFFER_SIZE];
     tm_driver_buffer *next_free;
 };

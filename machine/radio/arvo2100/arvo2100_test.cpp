@@ -78,7 +78,9 @@ struct listener : radio {
     std::vector<air_frame> heard;
 };
 
-// Speaks with the module over its port, as a driver does. arvo_core.h has the layout of messages.
+// Speaks with the module over its port, as a driver does. arvo_core.h has the headers of
+// messages; the contents are described above their handlers in arvo_core.cpp, arvo_scan.cpp,
+// arvo_frames.cpp and arvo_access_point.cpp.
 class Arvo2100 : public radio_test {
 protected:
     void SetUp() override

@@ -25,8 +25,9 @@ stage_flag reached_after_level_1()
     return init.pending_level_2 > 0 ? stage_2 : stage_3;
 }
 
-// The stage that a report of this level leads to. While others of the level are still at work, it
-// is stage 1, which is over already.
+// The stage that a report of this level leads to. A report of level 0 begins stage 1, if any
+// service has work in it. While others of a level are still at work, a report sets stage 1 once
+// more, which changes nothing.
 stage_flag reached(unsigned level)
 {
     switch (level) {
