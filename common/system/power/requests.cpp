@@ -222,6 +222,7 @@ void pwr_mgr_followed(int driver, std::uint8_t level)
 
 std::uint32_t pwr_io_ticks_left()
 {
+    irq_guard masked;
     auto left = static_cast<std::int32_t>(power.io_until - tx_time_get());
     // Forget a time that is over: after half a round of the tick count it would lie ahead again.
     if (left <= 0)
