@@ -51,7 +51,7 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
         if (pass.is_first)
             edger_clear_slot(odma_chan);
         pipr_restore_state(odma_chan, color(), top.kind, mip_.get());
-        load_tones(is_luminance);
+        load_screen_and_tones(is_luminance);
         pipe.run(pass, top.idma, result.rows);
         pipr_save_state(odma_chan, color(), top.kind, mip_.get());
     }
@@ -78,9 +78,11 @@ line_rules plane_halftoner::rules_for(bool is_luminance) const
             .white = std::byte{is_luminance ? highest_tone : std::uint8_t{0}}};
 }
 
-void plane_halftoner::load_tones(bool is_luminance) const
+void plane_halftoner::load_screen_and_tones(bool is_luminance) const
 {
     const std::uint8_t *curve = mode().tone_curves;
+    // Each plane of a page in colour has its own screen and curve. The screen of any other page
+    // comes with the pipe's configuration.
     if (page_.page_output_color_mode == e_Color) {
         curve += tone_curve_size * odma_chan;
         if (pipr_uses_threshold(cfg().top->kind))

@@ -36,7 +36,7 @@ public:
 
 private:
     line_rules rules_for(bool is_luminance) const;
-    void load_tones(bool is_luminance) const;
+    void load_screen_and_tones(bool is_luminance) const;
     void record_totals() const;
 
     const print_mode_t &mode() const { return *page_.print_mode; }

@@ -195,6 +195,7 @@ void transfer_adaptive(std::size_t bytes)
         } else if (method == RAS_DUPLICATE_ROWS && count > 0) {
             print_rows(count);
         } else if (method == RAS_EMPTY_ROWS || method == RAS_DUPLICATE_ROWS) {
+            // No rows at all, of either kind, still clear the row that the next block builds on.
             print_blank_rows(count);
         } else {
             return RasMgr.In.clearPlanes();
