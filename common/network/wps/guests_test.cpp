@@ -218,14 +218,16 @@ TEST_P(WpsGuests, learn_the_name_of_an_open_network)
     EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
 }
 
-// With one module the session ends, with the other one the guest learns the new one.
+// The ARVO2100's session ends with the network that it was for. The W5J2's reads the passphrase
+// when the guest comes.
 TEST_P(WpsGuests, learn_no_passphrase_that_has_been_changed)
 {
     start();
     run_command("wifi uap wpa_passphrase another-network");
     board.run_for(15s);
-    bool has_ended = wps_get_state() == WPS_STATE_FAILURE;
-    EXPECT_EQ(registers_by_button(phone), has_ended ? "" : "another-network");
+    bool session_ends = std::string_view{GetParam().name} == "arvo2100";
+    EXPECT_EQ(wps_get_state() == WPS_STATE_FAILURE, session_ends);
+    EXPECT_EQ(registers_by_button(phone), session_ends ? "" : "another-network");
 }
 
 // Only the W5J2's driver tells a WEP key.

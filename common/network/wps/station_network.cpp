@@ -27,7 +27,9 @@ struct security_choice {
     wifi_sec_mode_t sec_mode;
     bool has_passphrase;
 };
-// WEP has a row, but cipher_of() refuses it.
+// cipher_of() refuses WPS_ENCR_WEP. WPS_AUTH_SHARED has a row all the same, so that the log names
+// WEP then, and not an unsupported authentication type. With WPS_ENCR_NONE such a network is stored
+// as WIFI_SEC_WEP, and the WEP keys in the settings stay as they are.
 constexpr security_choice securities[] = {
     {WPS_AUTH_OPEN, WIFI_SEC_OPEN, false},
     {WPS_AUTH_WPA, WIFI_SEC_WPA, true},

@@ -264,12 +264,21 @@ int set_security(dlan_interface &iface, wireless_request &request)
 
 // --- the commands, in the order in which they are described
 
+constexpr std::uint32_t text_command = 0x8BE1, plain_order = 0x8BE2, version_query = 0x8BE3,
+                        host_command = 0x8BF1, network_start_command = 0x8BF8,
+                        network_stop_command = 0x8BFA, settings_command = 0x8BFB,
+                        start_command = 0x8BFC, reload_command = 0x8BFD, stop_command = 0x8BFE;
 constexpr command_family families[] = {
-    {0x8BE2, no_arguments, no_arguments},       {0x8BE3, integers(1), characters(128), -EOPNOTSUPP},
-    {0x8BE1, characters(256), characters(256)}, {0x8BF1, bytes(2047), bytes(2047)},
-    {0x8BFC, no_arguments, no_arguments},       {0x8BFE, no_arguments, no_arguments},
-    {0x8BF8, no_arguments, no_arguments},       {0x8BFA, no_arguments, no_arguments},
-    {0x8BFD, characters(256), characters(256)}, {0x8BFB, characters(256), characters(256)},
+    {plain_order, no_arguments, no_arguments},
+    {version_query, integers(1), characters(128), -EOPNOTSUPP},
+    {text_command, characters(256), characters(256)},
+    {host_command, bytes(2047), bytes(2047)},
+    {start_command, no_arguments, no_arguments},
+    {stop_command, no_arguments, no_arguments},
+    {network_start_command, no_arguments, no_arguments},
+    {network_stop_command, no_arguments, no_arguments},
+    {reload_command, characters(256), characters(256)},
+    {settings_command, characters(256), characters(256)},
 };
 
 constexpr struct uap_command {
@@ -278,21 +287,21 @@ constexpr struct uap_command {
     const char *name;   // empty: it isn't described
     int (*run)(dlan_interface &iface, wireless_request &request);
 } commands[] = {
-    {0x8BE2, 1, "start", run_nothing},
-    {0x8BE2, 2, "stop", control<UAP_STOP>},
-    {0x8BE2, 3, "bssstart", control<UAP_START>},
-    {0x8BE2, 4, "bssstop", control<UAP_STOP>},
-    {0x8BE3, 1, "version", run_version},
-    {0x8BE3, 2, "verext", wosl_req_version_text},
-    {0x8BE1, 1, "fwreload", run_nothing},
-    {0x8BE1, 2, "apcfg", wosl_uap_set_ap_cfg},
-    {0x8BF1, 0, "hostcmd", wosl_req_host_cmd},
-    {0x8BFC, 0, "START", run_nothing},
-    {0x8BFE, 0, "STOP", control<UAP_STOP>},
-    {0x8BF8, 0, "AP_BSS_START", control<UAP_START>},
-    {0x8BFA, 0, "AP_BSS_STOP", control<UAP_STOP>},
-    {0x8BFD, 0, "WL_FW_RELOAD", run_nothing},
-    {0x8BFB, 0, "AP_SET_CFG", wosl_uap_set_ap_cfg},
+    {plain_order, 1, "start", run_nothing},
+    {plain_order, 2, "stop", control<UAP_STOP>},
+    {plain_order, 3, "bssstart", control<UAP_START>},
+    {plain_order, 4, "bssstop", control<UAP_STOP>},
+    {version_query, 1, "version", run_version},
+    {version_query, 2, "verext", wosl_req_version_text},
+    {text_command, 1, "fwreload", run_nothing},
+    {text_command, 2, "apcfg", wosl_uap_set_ap_cfg},
+    {host_command, 0, "hostcmd", wosl_req_host_cmd},
+    {start_command, 0, "START", run_nothing},
+    {stop_command, 0, "STOP", control<UAP_STOP>},
+    {network_start_command, 0, "AP_BSS_START", control<UAP_START>},
+    {network_stop_command, 0, "AP_BSS_STOP", control<UAP_STOP>},
+    {reload_command, 0, "WL_FW_RELOAD", run_nothing},
+    {settings_command, 0, "AP_SET_CFG", wosl_uap_set_ap_cfg},
 
     {WIFIDIRECT_HOSTCMD, 0, "", wosl_req_uap_host_cmd},
     {0x89F2, 0, "", aggregation},

@@ -122,7 +122,7 @@ int get_range(dlan_interface &iface, wireless_request &request)
 
 int set_essid(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t longest = 33;  // with a zero at the end
+    constexpr std::size_t longest = wifi_max_ssid + 1;  // with a zero at the end
     const auto *name = static_cast<const std::uint8_t *>(request.data.pointer);
     if (request.data.length > longest)
         return -E2BIG;
@@ -248,8 +248,9 @@ int get_encode(dlan_interface &iface, wireless_request &request)
         key = {used->bytes, used->length};
         answer.flags |= static_cast<std::uint16_t>(used->index + 1);
     } else if (config->protocol & UAP_WPA_AND_WPA2) {
+        constexpr std::uint16_t passphrase_key_number = 1;
         key = as_byte_span({config->passphrase, config->passphrase_length});
-        answer.flags |= 1;
+        answer.flags |= passphrase_key_number;
     }
     if (config->protocol == UAP_OPEN)
         answer.flags |= IW_ENCODE_DISABLED;

@@ -85,7 +85,7 @@ int set_multicast(std::uint8_t vif, const std::uint8_t *addresses, unsigned coun
 {
     if (vif != WIFI_INTF_STA)
         return 0;
-    dlan_interface &station = card.interfaces[0];
+    dlan_interface &station = dlan_station_interface();
     station.wants_all_multicast = false;
     station.multicast.resize(count);
     for (wifi_address &address : station.multicast) {
@@ -117,11 +117,14 @@ constexpr w5j2_driver driver{
         [](std::uint8_t vif, std::uint8_t *six_bytes) {
             std::ranges::copy(dlan_interface_of(vif).mac_addr, six_bytes);
         },
-    .switch_off_802_11d = [] { wosl_set_value(card.interfaces[0], WLAN_REQ_DOMAIN_ENABLED, 0); },
+    .switch_off_802_11d =
+        [] { wosl_set_value(dlan_station_interface(), WLAN_REQ_DOMAIN_ENABLED, 0); },
     .configure_supplicant = SupConfig,
     .set_wpa_ie = [](byte_span element) { return wlan_store_wpa_elem(dlan_station(), element); },
     .set_wpa_enabled =
-        [](bool enabled) { wosl_set_value(card.interfaces[0], WLAN_REQ_WPA_ENABLED, enabled); },
+        [](bool enabled) {
+            wosl_set_value(dlan_station_interface(), WLAN_REQ_WPA_ENABLED, enabled);
+        },
     .set_wps_session = [](bool on) { dlan_station().wps_active = on; },
     .set_assoc_element =
         [](byte_span element) { return wlan_set_assoc_elem(dlan_station(), element); },
@@ -164,7 +167,7 @@ int wosl_add_card(wlan_card_type card_type)
     }
     WIFI_LOG(LOG_INFO, "wosl_init_fw done\n");
     card.is_attached = true;
-    wosl_req_multicast_list(card.interfaces[0]);
+    wosl_req_multicast_list(dlan_station_interface());
     w5j2_control_start(driver);
     return 0;
 }

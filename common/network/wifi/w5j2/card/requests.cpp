@@ -36,16 +36,16 @@ bool wait(tx_event_flags &group, std::uint32_t ticks)
     return tx_event_flags_get(group, 1, TX_OR_CLEAR, &flags, ticks) == TX_SUCCESS;
 }
 
+// Keeps the lower byte of the beacons' average strength and noise.
 void keep_signal(const dlan_request_rec &request)
 {
-    // Where the answer has the beacons' average strength and noise: see dlan_signal. The lower byte
-    // of each is kept.
-    constexpr std::size_t level_at = 8, noise_at = 24;
+    constexpr std::size_t signal_at = 6;
     if (request.sub_id() != WLAN_REQ_SIGNAL)
         return;
     dlan_interface &iface = dlan_interface_of(request.if_index);
-    iface.signal_level = static_cast<std::uint8_t>(request.get(level_at, 1));
-    iface.noise_level = static_cast<std::uint8_t>(request.get(noise_at, 1));
+    auto signal = request.read<dlan_signal>(signal_at);
+    iface.signal_level = static_cast<std::uint8_t>(signal.strength[DLAN_AVERAGE_BEACON]);
+    iface.noise_level = static_cast<std::uint8_t>(signal.noise[DLAN_AVERAGE_BEACON]);
 }
 
 }  // namespace

@@ -75,28 +75,26 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
                    .average_beacon_noise = level()};
     if (body.failed())
         return false;
-    constexpr std::uint32_t has_all_values = 0x0FFF;  // a bit for each
-    const auto &[data, data_noise, average_data, average_data_noise, beacon, beacon_noise,
-                 average_beacon, average_beacon_noise] = priv.signal;
-    const int values[] = {beacon,
-                          average_beacon,
-                          data,
-                          average_data,
-                          beacon - beacon_noise,
-                          average_beacon - average_beacon_noise,
-                          data - data_noise,
-                          average_data - average_data_noise,
-                          beacon_noise,
-                          average_beacon_noise,
-                          data_noise,
-                          average_data_noise};
     if (!request || request->sub_id() != WLAN_REQ_SIGNAL)
         return true;
+    constexpr std::uint32_t has_all_values = 0x0FFF;  // a bit for each
+    constexpr std::size_t signal_at = 6;
+    const dlan_signal_levels &measured = priv.signal;
+    auto difference = [](int strength, int noise) {
+        return static_cast<std::int16_t>(strength - noise);
+    };
+    // In the order of dlan_signal_source.
+    const dlan_signal signal{
+        .strength = {measured.beacon, measured.average_beacon, measured.data,
+                     measured.average_data},
+        .above_noise = {difference(measured.beacon, measured.beacon_noise),
+                        difference(measured.average_beacon, measured.average_beacon_noise),
+                        difference(measured.data, measured.data_noise),
+                        difference(measured.average_data, measured.average_data_noise)},
+        .noise = {measured.beacon_noise, measured.average_beacon_noise, measured.data_noise,
+                  measured.average_data_noise}};
     request->set(dlan_first_value, has_all_values, 2);
-    for (std::size_t at = dlan_first_value + 2; int value : values) {
-        request->set(at, static_cast<std::uint32_t>(value), 2);
-        at += 2;
-    }
+    request->write(signal, signal_at);
     return true;
 }
 
@@ -112,11 +110,12 @@ bool build_version(dlan_priv_rec &, const dlan_command_order &order, byte_writer
 
 bool answer_version(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
+    constexpr std::size_t text_at = 8;
     std::uint8_t selector = body.u8();
     byte_span text = body.bytes(version_text_size);
     reply(request, dlan_first_value, selector);
     if (request)
-        std::ranges::copy(text, request->bytes(8, text.size()).begin());
+        std::ranges::copy(text, request->bytes(text_at, text.size()).begin());
     return !body.failed();
 }
 
@@ -422,14 +421,15 @@ bool build_value_list(dlan_priv_rec &, const dlan_command_order &order, byte_wri
 
 bool answer_value_list(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
+    constexpr std::size_t count_at = 8, list_at = 10;
     if (!request)
         return true;
     body.skip(2);
     request->set(dlan_first_value, body.le32());
     std::uint16_t length = body.le16();
-    request->set(8, length / 2u, 2);
+    request->set(count_at, length / 2u, 2);
     byte_span values = body.bytes(length);
-    std::span<std::uint8_t> room = request->bytes(10, values.size());
+    std::span<std::uint8_t> room = request->bytes(list_at, values.size());
     std::copy_n(values.begin(), room.size(), room.begin());
     return !body.failed();
 }

@@ -189,8 +189,9 @@ struct dlan_priv_rec {
 
     std::deque<peer_entry> peers;
     bool uap_11n_active = false;
-    // 0: the module forwards between stations. Otherwise ../data/receive.cpp does, and names the
-    // bits.
+    // 0: the module forwards frames between stations. Otherwise bit 0 is set, and the printer
+    // forwards them (../data/receive.cpp), but with bit 1 none to groups, and with bit 2 none to
+    // single stations.
     std::uint8_t uap_pkt_fwd_flags = 0;
     std::uint32_t mgmt_frame_fwd_mask = 0;  // a bit for each subtype that the driver is to see
 

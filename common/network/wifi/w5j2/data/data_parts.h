@@ -1,7 +1,9 @@
 // data_parts.h: the state of the data path, which its sources share.
 //
-// Queues are changed with interrupts masked, since any thread may bring a frame. All else belongs
-// to the thread that runs the main loop.
+// Queues are changed with interrupts masked, since any thread may bring a frame. All else is
+// changed by the thread that runs the main loop, and by requests (see ../commands/core.h). The
+// timers' thread, too, changes the sessions in `ba_rx`, when a missing frame is given up. So no
+// change of a session calls the kernel midway, where another thread could take over.
 #pragma once
 
 #include <list>
@@ -15,8 +17,9 @@
 // The frames of one priority for one peer.
 struct wlan_tid_queue {
     std::deque<dlan_buffer> frames;
-    // A session of block acknowledgement is asked for after more frames than the threshold, which
-    // differs from peer to peer.
+    // Frames that were queued since the peer came, or since it last left a request for a session of
+    // block acknowledgement unanswered. With more than the threshold, which differs from peer to
+    // peer, a session is asked for.
     unsigned frames_since_reset = 0;
     unsigned session_threshold = 0;
 };

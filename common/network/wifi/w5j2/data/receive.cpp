@@ -14,8 +14,8 @@ namespace {
 constexpr std::size_t longest_aggregate = 4096, longest_frame = 2048, longest_forwarded = 1514;
 constexpr std::size_t too_many_queued = 1024;  // frames of the printer's own network
 
-// In dlan_priv_rec::uap_pkt_fwd_flags: frames that don't go from one station of the printer's own
-// network to others. With 0 the module forwards them all.
+// Bits of dlan_priv_rec::uap_pkt_fwd_flags: frames that don't go from one station of the printer's
+// own network to others.
 constexpr std::uint8_t drop_group_frames = 0x02, drop_frames_for_stations = 0x04;
 
 struct rx_descriptor {

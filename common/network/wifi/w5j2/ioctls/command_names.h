@@ -15,7 +15,9 @@
 #include "common/base/text/str.h"
 
 constexpr std::uint32_t first_command_number = 0x8BE0;  // of those that are described
-constexpr std::uint32_t deauth_command = 0x8BE8;    // with the sub-command 1: leaves the network
+// With the sub-command 1, the station leaves its network. To throw a guest out of the printer's own
+// network, there is deauthenticate_command (../control/w5j2_shim.h).
+constexpr std::uint32_t deauth_command = 0x8BE8;
 constexpr std::uint32_t bss_type_command = 0x89FF;  // of both interfaces: run_bss_type()
 constexpr std::uint32_t user_command = 0x8BF7;      // a family, with these sub-commands and others
 constexpr std::uint16_t setuserscan = 3, getscantable = 4;

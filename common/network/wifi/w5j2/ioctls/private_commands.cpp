@@ -46,24 +46,27 @@ constexpr auto from_minus_one = in<-1, INT32_MAX>;
 
 constexpr std::uint32_t text_query = 0x8BE1, plain_order = 0x8BE2, integers_command = 0x8BE3,
                         integer_command = 0x8BE5, text_command = 0x8BE9, integers_query = 0x8BED;
+constexpr std::uint32_t statistics_query = 0x8BE7, wps_command = 0x8BEB, clock_command = 0x8BEF,
+                        host_command = 0x8BF1, arp_filter_command = 0x8BF3, eeprom_query = 0x8BF5,
+                        start_command = 0x8BFC, reload_command = 0x8BFD, stop_command = 0x8BFE;
 constexpr command_family families[] = {
     {text_query, integers(1), characters(128), -EOPNOTSUPP},
     {plain_order, no_arguments, no_arguments, -EOPNOTSUPP},
     {integer_command, integers(1), integers(1), -EOPNOTSUPP},
     {integers_command, integers(16), integers(16)},
-    {0x8BE7, no_arguments, characters(statistics_text_size)},
+    {statistics_query, no_arguments, characters(statistics_text_size)},
     {deauth_command, address_type | 1, no_arguments},
     {text_command, characters(256), characters(256)},
-    {0x8BEB, no_arguments, characters(12)},
+    {wps_command, no_arguments, characters(12)},
     {integers_query, no_arguments, integers(4)},
-    {0x8BEF, integers(64), integers(64), 0},
-    {0x8BF1, bytes(2047), bytes(2047)},
-    {0x8BF3, bytes(2047), bytes(2047)},
-    {0x8BF5, integers(16), bytes(256), 0},
+    {clock_command, integers(64), integers(64), 0},
+    {host_command, bytes(2047), bytes(2047)},
+    {arp_filter_command, bytes(2047), bytes(2047)},
+    {eeprom_query, integers(16), bytes(256), 0},
     {user_command, bytes(2000), bytes(2000)},
-    {0x8BFC, no_arguments, no_arguments},
-    {0x8BFE, no_arguments, no_arguments},
-    {0x8BFD, characters(256), characters(256)},
+    {start_command, no_arguments, no_arguments},
+    {stop_command, no_arguments, no_arguments},
+    {reload_command, characters(256), characters(256)},
 };
 
 // --- the commands, in the order in which wosl_private_command_names() lists them for callers
@@ -165,7 +168,7 @@ constexpr private_command commands[] = {
     {integers_command, 35, "antcfg", run_value, WLAN_REQ_ANTENNA,
      {{4, 4}}, {.least = 1, .most = any_count}},
 
-    {0x8BE7, 0, "getlog", only<run_statistics>},
+    {statistics_query, 0, "getlog", only<run_statistics>},
     {deauth_command, 1, "deauth", run_disconnect},
 
     {text_command, 1, "passphrase", only<run_passphrase>},
@@ -176,16 +179,16 @@ constexpr private_command commands[] = {
      {{4, 1, nullptr, 8}}, {.least = 8, .most = 8}},
     {text_command, 7, "ipaddr", only<run_ip_address>},
 
-    {0x8BEB, 1, "wpssession", only<run_wps_session>},
+    {wps_command, 1, "wpssession", only<run_wps_session>},
     {.number = integers_query, .sub = 1, .name = "getdatarate", .run = run_value,
      .core_command = WLAN_REQ_DATA_RATE, .fields = {{4, 4, nullptr, 2}}, .action = DLAN_GET},
     {.number = integers_query, .sub = 2, .name = "esuppmode", .run = run_value,
      .core_command = WLAN_REQ_SUPPLICANT_PROFILE,
      .fields = {{4, 4, nullptr, 3}}, .action = DLAN_GET},
-    {0x8BEF, 1, "sysclock", only<run_clock>},
-    {0x8BF1, 0, "hostcmd", only<wosl_req_host_cmd>},
-    {0x8BF3, 0, "arpfilter", only<run_arp_filter>},
-    {0x8BF5, 1, "rdeeprom", only<run_eeprom>},
+    {clock_command, 1, "sysclock", only<run_clock>},
+    {host_command, 0, "hostcmd", only<wosl_req_host_cmd>},
+    {arp_filter_command, 0, "arpfilter", only<run_arp_filter>},
+    {eeprom_query, 1, "rdeeprom", only<run_eeprom>},
 
     {user_command, setuserscan, "setuserscan", only<run_user_scan>},
     {user_command, getscantable, "getscantable", only<run_scan_table>},
@@ -197,9 +200,9 @@ constexpr private_command commands[] = {
      {{4, 1, nullptr, 36}}, {.least = 1, .most = 36}},
     {user_command, 11, "pb_bypass", only<run_send_frame>},
 
-    {0x8BFC, 0, "START", only<run_nothing>},
-    {0x8BFE, 0, "STOP", run_disconnect},
-    {0x8BFD, 0, "WL_FW_RELOAD", only<run_nothing>},
+    {start_command, 0, "START", only<run_nothing>},
+    {stop_command, 0, "STOP", run_disconnect},
+    {reload_command, 0, "WL_FW_RELOAD", only<run_nothing>},
 
     {custom_ie_command, 0, "", only<wosl_req_custom_ie>},
     {bss_type_command, 0, "", only<run_bss_type>},

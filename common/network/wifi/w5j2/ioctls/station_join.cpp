@@ -70,7 +70,7 @@ int associate(dlan_interface &iface, dlan_network &network)
 // With wext_join_any and no name, the station only forgets the network to which it would return.
 int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t longest = 33;  // with a zero at the end
+    constexpr std::size_t longest = wifi_max_ssid + 1;  // with a zero at the end
     const auto &name = request.data;
 
     mutex_guard guard{wlan_scan_lock()};

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_wps = 0x00DD, tlv_probes = 0x0102, tlv_ssid = 0x0112,
-                        tlv_bands = 0x012A;
+constexpr std::uint16_t tlv_wps = 0x00DD, tlv_probes = 0x0102, tlv_wanted_name = 0x0112,
+                        tlv_band_and_channel = 0x012A;
 constexpr std::size_t channels_per_command = 2;
 constexpr unsigned longest_command_ms = 9000;
 
@@ -72,7 +72,7 @@ void write_header(byte_writer &out, const dlan_priv_rec &priv, const wanted_netw
     out.u8(wanted.mode);
     out.bytes(wanted.bssid);
     for (const auto &[ssid, max_length] : wanted.ssids) {
-        out.le16(tlv_ssid);
+        out.le16(tlv_wanted_name);
         out.le16(static_cast<std::uint16_t>(ssid.size() + 1));
         out.u8(max_length);
         out.text(ssid);
@@ -199,13 +199,12 @@ std::size_t count_for_command(const scan_plan &plan, std::size_t first)
 
 std::vector<std::uint8_t> scan_body(const scan_plan &plan, std::span<const scan_channel_item> items)
 {
-    constexpr std::size_t item_size = 7;
     std::vector<std::uint8_t> body{plan.header};
     std::size_t header_size = body.size();
-    body.resize(header_size + 4 + item_size * items.size());
+    body.resize(header_size + wlan_tlv_header_size + wlan_channel_band_size * items.size());
     byte_writer out{std::span{body}.subspan(header_size)};
     out.le16(WLAN_TLV_CHANNEL_BAND);
-    out.le16(static_cast<std::uint16_t>(item_size * items.size()));
+    out.le16(static_cast<std::uint16_t>(wlan_channel_band_size * items.size()));
     for (const scan_channel_item &item : items) {
         out.u8(item.is_5ghz);
         out.u8(item.channel);
@@ -252,15 +251,17 @@ struct bss_extras {
     byte_reader timestamps{{}}, bands{{}};
 };
 
+// Ends at the first TLV of another type, unlike wlan_visit_tlvs(). Whether the module ever sends
+// one isn't known.
 bss_extras read_extras(byte_reader tlvs)
 {
     bss_extras extras;
-    while (tlvs.left() >= 4) {
+    while (tlvs.left() >= wlan_tlv_header_size) {
         std::uint16_t type = tlvs.le16();
         byte_reader value = tlvs.nested(tlvs.le16());
         if (type == WLAN_TLV_TSF)
             extras.timestamps = value;
-        else if (type == tlv_bands)
+        else if (type == tlv_band_and_channel)
             extras.bands = value;
         else
             break;

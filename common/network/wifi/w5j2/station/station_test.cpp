@@ -34,7 +34,7 @@ TEST(W5j2Regions, allow_their_own_channels)
 
 TEST(W5j2Countries, list_channels_in_runs)
 {
-    const std::uint8_t europe[] = {7, 6, 'E', 'U', ' ', 1, 13, 20};
+    const std::uint8_t europe[] = {WIFI_ELEMENT_COUNTRY, 6, 'E', 'U', ' ', 1, 13, 20};
     auto channels = wlan_domain_parse_country(europe, WLAN_BAND_G);
     ASSERT_TRUE(channels);
     EXPECT_EQ(channels->size(), 13u);
@@ -43,7 +43,7 @@ TEST(W5j2Countries, list_channels_in_runs)
     EXPECT_EQ(triplets[0].count, 13);
 
     // The second triplet is ignored, since 46 comes before the last channel of the first.
-    const std::uint8_t high[] = {7, 9, 'U', 'S', ' ', 36, 4, 17, 46, 2, 17};
+    const std::uint8_t high[] = {WIFI_ELEMENT_COUNTRY, 9, 'U', 'S', ' ', 36, 4, 17, 46, 2, 17};
     EXPECT_THAT(numbers(*wlan_domain_parse_country(high, WLAN_BAND_A)),
                 ElementsAre(36, 40, 44, 48));
     for (std::size_t length = 0; length < 5; ++length)
@@ -63,7 +63,8 @@ std::vector<std::uint8_t> descriptor(std::vector<std::uint8_t> elements)
 TEST(W5j2Networks, are_read_from_their_beacons)
 {
     auto network = wlan_parse_bss_descriptor(
-        descriptor({0, 2, 'a', 'b', 1, 2, 0x82, 0x84, 3, 1, 6, 50, 1, 0x6C}));
+        descriptor({WIFI_ELEMENT_SSID, 2, 'a', 'b', WIFI_ELEMENT_RATES, 2, 0x82, 0x84,
+                    WIFI_ELEMENT_CHANNEL, 1, 6, WIFI_ELEMENT_MORE_RATES, 1, 0x6C}));
     ASSERT_TRUE(network);
     EXPECT_EQ(network->ssid, "ab");
     EXPECT_EQ(network->signal_weakness, 45);

@@ -58,10 +58,10 @@ void on_custom_text(wpa_supplicant &wpa_s, byte_reader in)
 
 int wpa_driver_orvanta_associate(byte_span own_ie, const wifi_address &access_point)
 {
-    int mode = WlanSetMode(WIFI_INFRASTRUCTURE);
-    int element = w5j2_current_driver().set_wpa_ie(own_ie);
-    int joined = WlanJoinAccessPoint(access_point);
-    return mode == 0 && element == 0 && joined == 0 ? 0 : -1;
+    int mode_error = WlanSetMode(WIFI_INFRASTRUCTURE);
+    int element_error = w5j2_current_driver().set_wpa_ie(own_ie);
+    int join_error = WlanJoinAccessPoint(access_point);
+    return mode_error == 0 && element_error == 0 && join_error == 0 ? 0 : -1;
 }
 
 int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_index, byte_span key)

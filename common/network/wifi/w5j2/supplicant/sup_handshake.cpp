@@ -100,7 +100,7 @@ void wpa_eapol_key_receive(wpa_supplicant &wpa_s, byte_span eapol)
     std::optional<eapol_message> message = eapol_station_read(wpa_s.handshake, eapol);
     if (!message)
         return;
-    // By eapol_step.
+    // Indexed by eapol_step.
     constexpr void (*steps[])(wpa_supplicant &, const eapol_message &) = {
         wpa_process_msg1, wpa_process_msg3, wpa_process_group_msg1};
     steps[message->step](wpa_s, *message);

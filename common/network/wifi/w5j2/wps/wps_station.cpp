@@ -171,10 +171,12 @@ wps_exchange_end try_pin_everywhere(const search &s, const networks &found)
 // Otherwise each later scan would tell the registrars that the printer waits for them.
 void forget_elements()
 {
-    // Without attributes, it removes the element from the probe requests. During a WPS session it
-    // would go into association requests instead, so an empty element ends the session first.
-    constexpr std::uint8_t no_wps[] = {WIFI_ELEMENT_VENDOR, 4, 0x00, 0x50, 0xF2, 0x04};
+    // No element at all ends the WPS session. While that lasts, a WPS element would go into the
+    // association requests.
     w5j2_current_driver().set_assoc_element({});
+    // A WPS element without attributes, only with WIFI_VENDOR_WPS, removes the one in the probe
+    // requests.
+    constexpr std::uint8_t no_wps[] = {WIFI_ELEMENT_VENDOR, 4, 0x00, 0x50, 0xF2, 0x04};
     w5j2_current_driver().set_assoc_element(byte_span{no_wps});
 }
 
