@@ -6,13 +6,11 @@
 
 #include "kits/board/bus.h"
 #include "kits/kernel/start.h"
+#include "kits/usb_host/registers.h"
 #include "kits/usb_host/usb_host_parts.h"
 #include "machine/core/core.h"
 
 namespace {
-
-constexpr std::uint32_t portsc1 = 0x84;  // from the capability registers
-constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7, port_test = 0xF << 16;
 
 constexpr unsigned priority = 14;
 
@@ -159,7 +157,7 @@ const rtu_config_descriptor *config_of(const void *part)
 void write_port(std::uint32_t bits)
 {
     std::uint32_t address = host.base + portsc1;
-    bus_write32(address, (bus_read32(address) & port_test) | bits);
+    bus_write32(address, (bus_read32(address) & portsc1_test) | bits);
 }
 
 }  // namespace
@@ -182,7 +180,7 @@ int rtu_host_suspend(unsigned index)
 {
     if (index != 0 || host.base == 0)
         return RTU_ERROR_SYSTEM;
-    write_port(suspend);
+    write_port(portsc1_suspend);
     return 0;
 }
 
@@ -190,7 +188,7 @@ int rtu_host_resume(unsigned index)
 {
     if (index != 0 || host.base == 0)
         return RTU_ERROR_SYSTEM;
-    write_port(force_resume);
+    write_port(portsc1_force_resume);
     return 0;
 }
 

@@ -9,6 +9,7 @@
 #include "common/devices/usb_host/usb_host_log.h"
 #include "common/devices/usb_host/usb_host_parts.h"
 #include "kits/board/bus.h"
+#include "kits/usb_host/registers.h"
 
 namespace {
 
@@ -73,8 +74,7 @@ int run_sqtest(int argc, char **argv)
         return CMD_USAGE_ERROR;
     if (mode <= last_stopping_mode)
         stop_host(host, mode);
-    bus_write_bits(block_of(host).base + portsc1, 0xFu << portsc1_test_shift,
-                   mode << portsc1_test_shift);
+    bus_write_bits(block_of(host).base + portsc1, portsc1_test, mode << portsc1_test_shift);
     return CMD_OK;
 }
 

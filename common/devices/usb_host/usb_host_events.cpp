@@ -3,6 +3,7 @@
 #include "common/devices/usb_host/usb_host_app.h"
 #include "common/devices/usb_host/usb_host_parts.h"
 #include "kits/board/bus.h"
+#include "kits/usb_host/registers.h"
 
 namespace {
 

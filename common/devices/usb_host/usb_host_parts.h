@@ -11,13 +11,6 @@ struct rtu_device_descriptor;
 // The configuration that the port was started with.
 const usb_host_config_t &usb_host_config();
 
-// Registers, from the base of their host, and bits.
-constexpr std::uint32_t usbcmd = 0x40, usbcmd_run = 1 << 0, usbcmd_schedules = 3 << 4;
-constexpr std::uint32_t usbsts = 0x44, usbsts_halted = 1 << 12;
-// The USB host stack (kits/usb_host/devices.cpp) writes this one too, and keeps its test bits.
-constexpr std::uint32_t portsc1 = 0x84, portsc1_force_resume = 1 << 6, portsc1_suspend = 1 << 7;
-constexpr unsigned portsc1_test_shift = 16;  // four bits
-
 // The Wi-Fi class driver's part when a device comes or goes. `event` is an rtu_device_event.
 void usb_wlan_device_callback(rtu_device *device, std::uint8_t event);
 

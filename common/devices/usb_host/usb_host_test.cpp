@@ -5,6 +5,7 @@
 #include "common/devices/usb_host/usb_host_fixture.h"
 #include "common/devices/usb_host/usb_host_parts.h"
 #include "kits/board/bus.h"
+#include "kits/usb_host/registers.h"
 #include "testing/command.h"
 
 namespace {

@@ -8,8 +8,6 @@
 #include "common/network/log/net_log.h"
 #include "kits/kernel/outside.h"
 
-#define EMAIL_LOG(level, ...) LOG_LINE(net_log_email, level, __VA_ARGS__)
-
 namespace {
 
 constexpr std::uint32_t stack_size = 10240;

@@ -28,9 +28,11 @@ inline constexpr const char *net_log_submodule_names[] = {
     "wsd",   "telnet", "mdns",   "httpc",  "email", "ftp",  "wifi",   "http_console",
 };
 
-// Log lines of "iface", which the sockets and the small services use as well, and of "link".
+// Log lines of "iface", which the sockets and the small services use as well, of "link" and of
+// "email".
 #define NET_LOG(level, ...) LOG_LINE(net_log_iface, level, __VA_ARGS__)
 #define NET_LINK_LOG(level, ...) LOG_LINE(net_log_link, level, __VA_ARGS__)
+#define EMAIL_LOG(level, ...) LOG_LINE(net_log_email, level, __VA_ARGS__)
 
 // A routine step of an interface, which a user needn't see. It always goes to the log in memory,
 // and to the console from LOG_INFO on.

@@ -23,7 +23,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_CONSUMABLES);
 
-constexpr unsigned low_percent = 10;  // airprint.cpp tells clients the same: marker_low_percent
 constexpr unsigned level_step_percent = 10;
 constexpr std::size_t most_listeners = 8;
 
@@ -86,7 +85,7 @@ consumable_status_t status_of(chip_verdict verdict, unsigned percent)
         return CONSUMABLE_STATUS_MISMATCH;
     if (percent == 0)
         return CONSUMABLE_STATUS_OUT;
-    return percent <= low_percent ? CONSUMABLE_STATUS_LOW : CONSUMABLE_STATUS_OK;
+    return percent <= consumable_low_percent ? CONSUMABLE_STATUS_LOW : CONSUMABLE_STATUS_OK;
 }
 
 // --- listeners

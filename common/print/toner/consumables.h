@@ -22,6 +22,8 @@ constexpr unsigned toner_cartridge = 0;
 unsigned consumable_get_num_consumables();
 
 consumable_status_t consumable_get_status(unsigned consumable_num);
+// From this level down to 1, a usable cartridge has the status CONSUMABLE_STATUS_LOW.
+constexpr unsigned consumable_low_percent = 10;
 // 0 to 100; 0 without a usable cartridge.
 unsigned consumable_get_percent_remaining(unsigned consumable_num);
 // The same, rounded down to a multiple of 10.

@@ -12,7 +12,6 @@ constexpr const char *urf_features[] = {"V1.4", "W8", "CP1", "PQ3-4-5", "RS600"}
 constexpr const char *printer_kinds[] = {"document", "envelope", "postcard"};
 
 constexpr std::uint32_t marker_full_percent = 100;
-constexpr std::uint32_t marker_low_percent = 10;  // as low_percent in consumables.cpp
 
 // --- OIDs
 
@@ -33,7 +32,7 @@ int get_marker(oid_t oid, std::uint32_t index, oid_reply &reply)
     case OID_AIRPRINT_MARKER_HIGH_LEVELS:
         return reply.put(marker_full_percent);
     case OID_AIRPRINT_MARKER_LOW_LEVELS:
-        return reply.put(marker_low_percent);
+        return reply.put(std::uint32_t{consumable_low_percent});
     default:  // OID_AIRPRINT_MARKER_LEVELS
         return reply.put(std::uint32_t{consumable_get_percent_remaining(index)});
     }

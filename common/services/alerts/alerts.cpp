@@ -10,12 +10,11 @@
 #include "common/network/email/email_cmd.h"
 #include "common/network/email/smtp_settings.h"
 #include "common/network/interface/net_iface.h"
+#include "common/network/log/net_log.h"
 #include "common/network/threads/net_thread.h"
 #include "common/pages/status/print_status.h"
 #include "common/services/alerts/test_mail.h"
 #include "common/settings/oid/oid_names.h"
-
-#define EMAIL_LOG(level, ...) LOG_LINE(net_log_email, level, __VA_ARGS__)
 
 namespace {
 

@@ -52,7 +52,7 @@ enum PJLcode : int {
     PJL_READONLY = 27004,
     PJL_DEFAULT_ONLY = 27005,
 
-    // Files.
+    // Files. PJLisFileError() needs these to stay the highest.
     PJLFS_GENERAL = 32000,
     PJLFS_DISK_FULL = 32002,
     PJLFS_NOT_FOUND = 32003,
@@ -70,3 +70,8 @@ enum PJLcode : int {
     PJLFS_UNKNOWN_VOLUME = 32054,
     PJLFS_HARDWARE = 32056
 };
+
+constexpr bool PJLisFileError(int code)
+{
+    return code >= PJLFS_GENERAL;
+}

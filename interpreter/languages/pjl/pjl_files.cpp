@@ -233,10 +233,8 @@ void download::take(STnode *node, std::span<PJLtoken> parameters)
         // What follows an unknown option is taken for the next option.
         if (error != PJL_UNKNOWN_OPTION)
             ++i;
-        // report() has made errors with files the device status already. Their codes are the
-        // highest, from PJLFS_GENERAL on.
-        bool is_file_error = error >= PJLFS_GENERAL;
-        if (error && !is_file_error)
+        // report() has made errors with files the device status already.
+        if (error && !PJLisFileError(error))
             PJLerrorMsg(node, error);
         if (error && !first_error)
             first_error = error;

@@ -3,11 +3,11 @@
 
 #include <memory>
 
+#include "kits/board/cpu.h"
 #include "kits/tcpip/interface.h"
 
 struct tm_driver_buffer {
-    // Aligned to a cache line (cpu_cache_line_size).
-    alignas(32) std::uint8_t bytes[TM_DRIVER_BUFFER_SIZE];
+    alignas(cpu_cache_line_size) std::uint8_t bytes[TM_DRIVER_BUFFER_SIZE];
     tm_driver_buffer *next_free;
 };
 

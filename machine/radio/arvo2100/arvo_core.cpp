@@ -14,10 +14,6 @@ constexpr unsigned input_buffers = 32, input_buffer_size = 1632;
 constexpr std::size_t efuse_size = 15;  // the address, and more that means nothing here
 constexpr unsigned beacons_until_join_fails = 5;
 
-// Requests that the module knows, but this printer's driver doesn't send: power save of a station,
-// and a limit for what is received.
-constexpr unsigned wsm_set_pm = 0x0010, wsm_set_rx_limit = 0x001A;
-
 constexpr std::uint8_t repeats_scans = 0x80;  // a flag of choose_channel()
 
 mac_address with_other_local_bit(mac_address address)
@@ -44,11 +40,11 @@ constexpr arvo_core::request_row arvo_core::requests[] = {
     {WSM_JOIN, &arvo_core::join, 64},
     {WSM_ADD_KEY, &arvo_core::add_key, 44},
     {WSM_REMOVE_KEY, &arvo_core::remove_key, 44},
-    {wsm_set_pm, &arvo_core::acknowledge, 4},
+    {WSM_SET_PM, &arvo_core::acknowledge, 4},
     {WSM_SET_BSS_PARAMS, &arvo_core::watch_beacons, 8},
     {WSM_SET_EDCA, &arvo_core::acknowledge, 44},
     {WSM_START, &arvo_core::start_access_point, 56},
-    {wsm_set_rx_limit, &arvo_core::acknowledge, 4},
+    {WSM_SET_RX_LIMIT, &arvo_core::acknowledge, 4},
     {WSM_UPDATE_IE, &arvo_core::update_element},
     {WSM_MAP_LINK, &arvo_core::map_link, 8},
     {WSM_SET_CHANNEL_TYPE, &arvo_core::choose_channel, 8},

@@ -7,13 +7,13 @@
 #include "common/network/wifi/configuration/wifi_cmd.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/configuration/wifi_config_parts.h"
+#include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
 
-constexpr int last_channel = 14;  // of the 2.4 GHz band
 constexpr std::uint32_t poll_ticks = 10, longest_restart_ticks = 20 * TX_TICKS_PER_SECOND;
 
 // --- settings with named values
@@ -175,8 +175,8 @@ int run_channel(int argc, char **argv)
     std::uint8_t iface = wifi_cmd_iface(argv[0]);
     if (argc == 2) {
         std::uint32_t channel;
-        if (str_to_u32(argv[1], &channel) != 0 || channel < 1 || channel > last_channel) {
-            cmd_printf("A channel is a number from 1 to %d.\n", last_channel);
+        if (str_to_u32(argv[1], &channel) != 0 || channel < 1 || channel > wifi_last_channel) {
+            cmd_printf("A channel is a number from 1 to %d.\n", wifi_last_channel);
             return CMD_ERROR;
         }
         auto wanted = static_cast<std::uint8_t>(channel);

@@ -62,8 +62,8 @@ std::optional<wifi_header> wifi_read_header(byte_span frame)
 
 unsigned wifi_channel_to_frequency(unsigned channel)
 {
-    constexpr unsigned last_channel = 14;  // lies further from its neighbour than the others
-    if (channel < 1 || channel > last_channel)
+    if (channel < 1 || channel > wifi_last_channel)
         return 0;
-    return channel == last_channel ? 2484 : 2407 + 5 * channel;
+    // The last one lies further from its neighbour than the others.
+    return channel == wifi_last_channel ? 2484 : 2407 + 5 * channel;
 }

@@ -126,5 +126,7 @@ std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags);
 // Nothing for a frame that is shorter than its header, and for a control frame other than PS-Poll.
 std::optional<wifi_header> wifi_read_header(byte_span frame);
 
-// The centre of a channel of the 2.4 GHz band in MHz, or 0 for another number than 1 to 14.
+// The channels of the 2.4 GHz band are numbered from 1 to this one.
+constexpr int wifi_last_channel = 14;
+// The centre of such a channel in MHz, or 0 for another number.
 unsigned wifi_channel_to_frequency(unsigned channel);

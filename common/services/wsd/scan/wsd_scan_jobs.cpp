@@ -153,8 +153,7 @@ void choose_source(wsd_scan_ticket &ticket)
     bool from_feeder = scancap_get().has_adf && adf_get_paper_present();
     if (from_feeder && ticket[element::input_source] != wsd_adf)
         WSD_LOG(LOG_INFO, "WSD-SCAN: %s: Forced to use ADF\n", __func__);
-    ticket.values[static_cast<std::size_t>(element::input_source)].value =
-        from_feeder ? wsd_adf : wsd_platen;
+    ticket.at(element::input_source).value = from_feeder ? wsd_adf : wsd_platen;
 }
 
 // --- pages

@@ -253,7 +253,7 @@ wsd_scan_ticket wsd_scan_get_default_ticket()
 {
     wsd_scan_ticket ticket{.user_name = "Unknown", .information = "No job information"};
     // Though it is optional, this element is among the defaults.
-    ticket.values[static_cast<std::size_t>(element::film_scan_mode)].is_given = true;
+    ticket.at(element::film_scan_mode).is_given = true;
     wsd_scan_validate_scan_ticket(ticket);
     for (wsd_scan_ticket::value_t &value : ticket.values)
         value.must_honor = false;

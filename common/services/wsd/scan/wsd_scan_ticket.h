@@ -73,6 +73,7 @@ struct wsd_scan_ticket {
     {
         return values[static_cast<std::size_t>(element)];
     }
+    value_t &at(wsd_scan_element element) { return values[static_cast<std::size_t>(element)]; }
 
     std::string job_name, user_name, information;
     std::array<value_t, static_cast<std::size_t>(wsd_scan_element::count)> values{};

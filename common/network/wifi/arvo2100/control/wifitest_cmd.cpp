@@ -14,11 +14,11 @@
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/station/station_parts.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/frames/headers.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
 
-constexpr int last_channel = 14;
 constexpr int first_middle = 3, last_middle = 11;  // the channels in the middle of 40 MHz
 constexpr int tone_rate = 65;                      // how a single tone is asked for
 // The index that means a single tone to the module. wsm_rates has no rate there.
@@ -68,7 +68,7 @@ bool has_no_width(const settings &wanted)
 
 bool has_no_channel(const settings &wanted)
 {
-    return wanted.channel < 1 || wanted.channel > last_channel;
+    return wanted.channel < 1 || wanted.channel > wifi_last_channel;
 }
 
 bool has_no_rate(const settings &wanted)

@@ -21,9 +21,11 @@ enum wsm_id : std::uint16_t {
     WSM_JOIN = 0x000B,
     WSM_ADD_KEY = 0x000C,
     WSM_REMOVE_KEY = 0x000D,
+    WSM_SET_PM = 0x0010,  // power save of a station, which the driver doesn't use
     WSM_SET_BSS_PARAMS = 0x0011,
     WSM_SET_EDCA = 0x0013,
     WSM_START = 0x0017,
+    WSM_SET_RX_LIMIT = 0x001A,  // a limit for what is received, which the driver doesn't set
     WSM_UPDATE_IE = 0x001B,
     WSM_MAP_LINK = 0x001C,
     WSM_SET_CHANNEL_TYPE = 0x0024,

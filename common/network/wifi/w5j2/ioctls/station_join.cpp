@@ -3,6 +3,7 @@
 // wosl_req_find_bss() fills in a network's place in the scan table, by which it is then joined.
 #include <algorithm>
 
+#include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/w5j2/station/station.h"
@@ -35,11 +36,10 @@ bool is_in_fresh_table(dlan_interface &iface, dlan_network &network)
 // Channel by channel, so that others get their turn between.
 int scan_channels(dlan_interface &iface, const dlan_ssid &ssid)
 {
-    constexpr std::uint8_t last_channel = 14;
     constexpr std::uint32_t pause_ticks = 2;
     user_scan_config scan{};
     std::ranges::copy(ssid.name(), scan.ssids[0].text);
-    for (std::uint8_t channel = 1; channel <= last_channel; ++channel) {
+    for (std::uint8_t channel = 1; channel <= wifi_last_channel; ++channel) {
         scan.channels[0].number = channel;
         if (wosl_user_scan(iface, dlan_bytes_of(scan)) != 0)
             return -EFAULT;
