@@ -40,7 +40,9 @@ enum sntp_msg_t : std::uint32_t {
     SNTP_NUM_MSGS,
 };
 
-// The state of the poll timer, which first runs after the first reply.
+// The poll timer starts with the first reply, or when the network is back for the first time. From
+// then on it runs while there is a network. Setting the interval starts it, too, and leaves this
+// state alone.
 enum class run_state { never_started, stopped, running };
 
 // The clocks that wait for an update. The request that is under way is for the first.

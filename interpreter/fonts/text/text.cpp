@@ -17,7 +17,8 @@ namespace {
 
 constexpr float font_units_per_piu = FONT_UNITS_PER_INCH / PIU_PER_INCH;
 
-// In piu. The HMI (horizontal motion index) is the advance of a blank.
+// In piu. The HMI (horizontal motion index) is a blank's advance, as it was set. One that comes
+// from the font is half a PIU more than PDI1.spacing_piu, by which blanks move.
 struct advances {
     float HMI, lastAdvance;
 } current, saved;
