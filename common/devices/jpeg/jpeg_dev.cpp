@@ -45,6 +45,7 @@ jpeg_dev_desc_t decoder{
 tx_mutex codec_lock;  // held while a device is open
 bool is_started = false;
 
+// There is one core. Returns 1, or 0 on a failure.
 int jpeg_dev_init(int number_of_cores)
 {
     DBG_ASSERT(number_of_cores == 1);
@@ -104,6 +105,7 @@ int jpeg_hw_init()
 
 jpeg_dev_desc_t *jpeg_open(std::uint32_t mode)
 {
+    // A mode with both directions gets the encoder.
     jpeg_dev_desc_t *dev = mode & JPEG_SESS_MODE_ENCODE ? &encoder : jpeg_get_dev_desc(mode);
     if (mode & ~all_mode_bits || !dev) {
         JPEG_ERROR("jpeg.dev: %s(%#x) invalid mode\n", __func__, mode);

@@ -9,6 +9,7 @@
 
 #include "interpreter/runtime/channels/channel.h"
 
+// Whatever the names say, the data may come by any port.
 constexpr std::int32_t USB_BUFFER_SIZE = 4096;
 constexpr std::int32_t USB_BUFFERS = 3;
 

@@ -6,7 +6,8 @@ namespace {
 
 constexpr std::size_t max_learned = 40;
 
-// The first row with a country, or with a region, counts.
+// The first row with a country, or with a region, counts. So Japan's region is the one with channel
+// 14 alone.
 constexpr struct {
     wlan_country country;
     std::uint8_t region;
