@@ -7,12 +7,13 @@
 #include <string_view>
 #include <vector>
 
+#include "common/base/text/str.h"
+
 inline std::vector<std::uint8_t> from_hex(std::string_view text)
 {
-    std::string digits{text};
-    std::erase(digits, ' ');
-    std::vector<std::uint8_t> bytes;
-    for (std::size_t i = 0; i < digits.size(); i += 2)
-        bytes.push_back(static_cast<std::uint8_t>(std::stoi(digits.substr(i, 2), nullptr, 16)));
+    std::vector<std::uint8_t> bytes(text.size());
+    int count =
+        hex_to_bytes(std::string{text}.c_str(), bytes.data(), static_cast<int>(bytes.size()));
+    bytes.resize(static_cast<std::size_t>(count));
     return bytes;
 }

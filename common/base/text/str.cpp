@@ -50,7 +50,7 @@ int str_to_u32(const char *text, std::uint32_t *result)
 int str_to_u32_in_base(const char *text, int base, std::uint32_t *result)
 {
     char *end;
-    unsigned long value = std::strtoul(text, &end, base);
+    unsigned long long value = std::strtoull(text, &end, base);
     bool is_number = end != text && *end == '\0' && value <= UINT32_MAX;
     *result = is_number ? static_cast<std::uint32_t>(value) : 0;
     return is_number ? 0 : -1;

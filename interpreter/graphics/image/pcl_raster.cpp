@@ -126,10 +126,7 @@ void advance_cursor(int rows)
     int distance = PDItoInt(double(rows) * PIU_PER_INCH / raster.format.resolution);
     PDIipoint down = PDIdirectionVector(PDIturns(PDI1.graphicsRotation + 1));
     PDIipoint to = PDI1page.cursor + PDIipoint{down.x * distance, down.y * distance};
-    auto limited = [](int coordinate) {
-        return std::clamp(coordinate, -PDI_COORDINATE_LIMIT, PDI_COORDINATE_LIMIT);
-    };
-    PDI1page.cursor = {limited(to.x), limited(to.y)};
+    PDI1page.cursor = {PDItoInt(to.x), PDItoInt(to.y)};
     PDI1page.cursorDots = PDI1piuToDots(PDI1page.cursor);
     raster.next_row = PDI1page.cursor;
 }

@@ -133,7 +133,9 @@ std::span<const std::uint16_t> image_sensor::read_line(lamp light, double lit, r
     const float *noise = &line.noise[line.random() % noise_values];
     auto digitise = [&](float charge, unsigned i) {
         float sample = gain * charge + offset + noise[i];
-        return static_cast<std::uint16_t>(std::clamp(sample, 0.0f, 65535.0f));
+        // By way of 32 bits, which compilers make vectors of.
+        return static_cast<std::uint16_t>(
+            static_cast<std::int32_t>(std::clamp(sample, 0.0f, 65535.0f)));
     };
 
     unsigned active = std::min(width - std::min(width, dark_pixels), active_dots / pitch);

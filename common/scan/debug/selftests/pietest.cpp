@@ -7,6 +7,7 @@
 #include "common/base/debug/assert.h"
 #include "common/scan/enhancement/pie_color.h"
 #include "common/scan/enhancement/pie_driver.h"
+#include "common/scan/quality/tables.h"
 #include "common/scan/support/scanlog.h"
 #include "kits/board/bus.h"
 
@@ -154,7 +155,7 @@ void pie_tcns_test_memory()
     std::vector<std::uint32_t> lut(PIE_TCNS_LUT_SIZE);
     for (std::uint32_t i = 0; i < lut.size(); ++i) {
         std::uint32_t level = i / 4;
-        lut[i] = level << 22 | level << 11 | level;  // Y, Cr and Cb
+        lut[i] = level << tones_y_bit | level << tones_cr_bit | level << tones_cb_bit;
     }
     pie_tcns_set_lut(lut.data());
     pie_tcns_set_cpu_access(true);

@@ -118,10 +118,9 @@ int wosl_req_fw_info(dlan_interface &iface)
 
 int wosl_req_signal(dlan_interface &iface, dlan_signal &signal)
 {
-    constexpr std::size_t signal_at = 6;
     dlan_request_rec request{WLAN_REQ_SIGNAL, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
-    signal = request.read<dlan_signal>(signal_at);
+    signal = request.read<dlan_signal>(dlan_signal_at);
     return status;
 }
 

@@ -39,11 +39,10 @@ bool wait(tx_event_flags &group, std::uint32_t ticks)
 // Keeps the lower byte of the beacons' average strength and noise.
 void keep_signal(const dlan_request_rec &request)
 {
-    constexpr std::size_t signal_at = 6;
     if (request.sub_id() != WLAN_REQ_SIGNAL)
         return;
     dlan_interface &iface = dlan_interface_of(request.if_index);
-    auto signal = request.read<dlan_signal>(signal_at);
+    auto signal = request.read<dlan_signal>(dlan_signal_at);
     iface.signal_level = static_cast<std::uint8_t>(signal.strength[DLAN_AVERAGE_BEACON]);
     iface.noise_level = static_cast<std::uint8_t>(signal.noise[DLAN_AVERAGE_BEACON]);
 }

@@ -78,7 +78,6 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
     if (!request || request->sub_id() != WLAN_REQ_SIGNAL)
         return true;
     constexpr std::uint32_t has_all_values = 0x0FFF;  // a bit for each
-    constexpr std::size_t signal_at = 6;
     const dlan_signal_levels &measured = priv.signal;
     auto difference = [](int strength, int noise) {
         return static_cast<std::int16_t>(strength - noise);
@@ -94,7 +93,7 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
         .noise = {measured.beacon_noise, measured.average_beacon_noise, measured.data_noise,
                   measured.average_data_noise}};
     request->set(dlan_first_value, has_all_values, 2);
-    request->write(signal, signal_at);
+    request->write(signal, dlan_signal_at);
     return true;
 }
 

@@ -298,6 +298,7 @@ struct dlan_signal {
     std::int16_t strength[4], above_noise[4], noise[4];
 };
 static_assert(sizeof(dlan_signal) == 24);
+constexpr std::size_t dlan_signal_at = 6;  // its place in the request
 
 // --- places in WLAN_REQ_FW_INFO: dlan_adapter_rec::fw_release, the interface's address, and of the
 // station also ht_mcs_chip (1)

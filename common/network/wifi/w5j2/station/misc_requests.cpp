@@ -15,9 +15,9 @@ namespace {
 int send_power(dlan_priv_rec &priv, std::span<const wlan_power_group> groups,
                dlan_request_rec &request)
 {
-    constexpr std::size_t most_groups = 4, tlv_header_size = 4;
-    std::array<std::uint8_t,
-               wlan_power_header_size + tlv_header_size + most_groups * sizeof(wlan_power_group)>
+    constexpr std::size_t most_groups = 4;
+    std::array<std::uint8_t, wlan_power_header_size + wlan_tlv_header_size +
+                                 most_groups * sizeof(wlan_power_group)>
         body;
     byte_writer out{body};
     out.le16(dlan_action_set);
