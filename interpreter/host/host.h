@@ -117,7 +117,7 @@ struct HostOperations {
                                                  const void *data, std::int32_t count);
     std::int32_t (*FinishPageOutputQueuePage)(PageOutputQueuePage *page);
     void (*AbortPageOutputQueuePage)(PageOutputQueueSet *set);
-    void (*DestroyPageOutputQueueSet)(PageOutputQueueSet *set);  // waits until its page has printed
+    void (*DestroyPageOutputQueueSet)(PageOutputQueueSet *set);  // waits for room for the next page
 
     // The interpreter has ended: 0 after an orderly shut-down, another code after a fault. Its
     // thread must not go on, so this never returns.

@@ -21,5 +21,6 @@ struct spi_platform_config_t {
     std::uint32_t number_of_hw_blocks;
     const std::uint32_t *list_of_number_of_devices_per_block;
 };
-// Returns 0.
+
+// Gives the SPI masters of the board, and their devices. Returns 0.
 int dw_apb_ssi_v3_10a_config(const spi_platform_config_t **config);

@@ -8,7 +8,7 @@
 
 using uart_handle_t = std::uint32_t;
 
-// Numbered as in the port's line-control register.
+// Bits 0 and 1 of the port's line-control register.
 enum uart_data_bits_t : std::uint8_t { UART_DATA_5, UART_DATA_6, UART_DATA_7, UART_DATA_8 };
 enum uart_stop_bits_t : std::uint8_t { UART_STOP_1, UART_STOP_2 };
 enum uart_parity_t : std::uint8_t { UART_PARITY_EVEN, UART_PARITY_ODD, UART_PARITY_NONE };

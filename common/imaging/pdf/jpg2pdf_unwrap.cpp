@@ -50,8 +50,8 @@ class layout_reader {
 public:
     layout_reader(pdf_id_t &pdf, std::uint32_t size) : pdf_{pdf}, size_{size} {}
 
-    // Reads at most `longest_dictionary` bytes, and fewer at the end of the file. They last until
-    // the next call.
+    // Reads `length` bytes, longest_dictionary at most, or fewer at the end of the file. They last
+    // until the next call.
     std::string_view text_at(std::uint32_t offset, std::uint32_t length)
     {
         // An offset that was counted back to before the start has wrapped, and is too large as

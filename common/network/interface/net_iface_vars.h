@@ -60,8 +60,8 @@ enum net_iface_ipv4_method : std::uint8_t {
 };
 int net_iface_get_ipv4_config_method(unsigned index, net_iface_ipv4_method *method);
 
-// What a static interface uses. On any other, a DHCP lease overwrites them, and a BOOTP lease all
-// but the WINS and DNS servers.
+// What a static interface uses. On any other, a lease overwrites them: the WINS and DNS servers
+// only if it comes by DHCP and names some.
 int net_iface_get_var_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_set_var_ipv4_addr(unsigned index, std::uint32_t ipv4_addr);
 int net_iface_get_var_ipv4_subnet_mask(unsigned index, std::uint32_t *mask);

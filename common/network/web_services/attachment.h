@@ -13,7 +13,8 @@ public:
     // `content_type` is the request's field, with the boundary.
     attached_document(http_request_t http, std::string_view content_type);
 
-    // The message, which is the first part. Nothing when it is malformed, or longer than `limit`.
+    // The message, which is the first part. Nothing when it is malformed or too long: only its last
+    // piece, of up to 4 KiB, may go beyond `limit`.
     std::optional<std::string> read_message(std::size_t limit);
     // Goes on to the document, which is the next part. Returns false when there is none.
     bool open();

@@ -27,8 +27,8 @@ enum panel_key : std::uint8_t {
     KEY_LAST_CODE = 34,  // those before it are on panels with a fax
 };
 
-// Takes the key that waits; KEY_NONE without one. A key restarts the idle time of the printer and
-// of the menus.
+// Takes the key that waits; KEY_NONE without one. A key restarts the idle time of the menus, and of
+// a printer that neither warms up nor saves power.
 panel_key panel_key_get();
 // The same, for a dialog that has reserved the keys: panel_key_get() returns KEY_NONE meanwhile.
 panel_key panel_key_get_modal();

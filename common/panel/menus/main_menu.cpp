@@ -18,7 +18,7 @@ namespace {
 
 // --- reports
 
-// Takes no key until the report's job begins. If it hasn't after 10 s, it won't.
+// Drops keys until the report's job begins, for 10 s at most.
 template <ipage_type_t page>
 uiapp_state_t print_report(uiapp_state_t)
 {

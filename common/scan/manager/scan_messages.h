@@ -24,8 +24,8 @@
 //
 // A client that reads its mailbox slowly holds the scanner back, and nobody else.
 //
-// With scanvar::capture_cal, MSG_SCAN_DATABLOB brings the calibration's results as well: see
-// common/scan/calibration/cal_metadata.h.
+// With scanvar::capture_cal, MSG_SCAN_DATABLOB brings the calibration's results, and no page comes:
+// see common/scan/calibration/cal_metadata.h.
 #pragma once
 
 #include "common/scan/buffers/scan_data_type.h"

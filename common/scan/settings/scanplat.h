@@ -31,7 +31,7 @@ scanvar *scanplat_new_fax_mixed_scanvar();
 scanvar *scanplat_new_fax_text_scanvar();
 
 // Scan to a USB host. Its colour rows have blue first, as WSD's have. All others have red first.
-scanvar *scanplat_new_mono_scan_scanvar();
+scanvar *scanplat_new_mono_scan_scanvar();  // also from a PC over the network
 scanvar *scanplat_new_color_scan_scanvar();
 // From a PC or a phone over the network.
 scanvar *scanplat_new_pc_color_scan_scanvar();

@@ -2,8 +2,8 @@
 //
 //     VerifySettings(), scanapp_create_scanvar(), setup_scan_params()
 //
-// The host's gamma, brightness, contrast and sharpness are only carried: it corrects the picture
-// itself.
+// The host's gamma, brightness, contrast and sharpness are only carried: a computer corrects the
+// picture itself.
 #pragma once
 
 #include "common/scan/support/scan_errors.h"

@@ -93,7 +93,7 @@ constexpr unsigned scan_wire_source_bit = 8;
 enum scan_wire_type : int {
     scan_wire_mono = 0,
     scan_wire_color = 1,
-    scan_wire_unknown_type = 2,  // is accepted, but can't be scanned
+    scan_wire_unknown_type = 2,  // refused, but doesn't end the job as higher values do
 };
 
 // The values are those of a host that sets none.

@@ -1,8 +1,8 @@
 // block_store.h: the variable blocks of one partition. RAM holds their current content, and every
 // change is appended to a log in the partition.
 //
-// One thread writes the log; any may change blocks meanwhile, and never waits for the flash. An
-// nvram_handle_t is never freed.
+// One thread at a time writes the log; any may change blocks meanwhile, and never waits for the
+// flash. An nvram_handle_t is never freed.
 #pragma once
 
 #include <cstdint>

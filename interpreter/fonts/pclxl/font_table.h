@@ -59,7 +59,8 @@ extern XLinstance *XLsf;
 XLFONT *XLfontPtr(int id);  // null for an ID without a font
 int XLfontCount();          // of IDs, the free ones included
 
-// Frees nothing: fills a free entry for a new font, with a copy of the name. Null without memory.
+// Frees nothing: fills a free entry for a new font, with a copy of the name. Null without memory
+// or a free entry.
 XLFONT *XLFreeFontEntry(XLFontName name, XLfontOrigin origin);
 
 // The same for a font of the scaler. The entry takes over a soft handle, which is freed on failure.

@@ -8,12 +8,12 @@
 #include "interpreter/fonts/trace.h"
 
 // A new record in the table, with its ID and StatUsed: under the numeric ID, whose font is deleted,
-// or with NO_NUMERIC_ID under the lowest free ID. Null without memory.
+// or with NO_NUMERIC_ID under the lowest free ID. Null without memory or a free ID.
 FONT *PDIfcreate(std::uint16_t numericID = NO_NUMERIC_ID);
 void PDIfdestroy(FONT *font);                         // frees it, whatever refers to it
 void PDIfsetName(FONT *font, std::string_view name);  // cut off, and without leading blanks
 
-// New fonts; null without memory. A scalable font takes over the handle, also when that fails.
+// New fonts, or null like PDIfcreate(). A scalable font takes over the handle, also on failure.
 FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin,
                     std::uint16_t numericID = NO_NUMERIC_ID);
 FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin,

@@ -108,7 +108,7 @@ void patch_plane::DLPatchPlaneGeometry()
     bool is_sideways = orientation % 2;
     across = {is_sideways ? plane->height : plane->width, patch.surface.width};
     down = {is_sideways ? plane->width : plane->height, patch.surface.height};
-    // Nearly half a mask pixel. The axes round it differently where the mask's size is odd.
+    // Nearly half a page pixel. The axes round it differently where the mask's size is odd.
     if (is_mask) {
         across.bias = std::max(across.source / 2 - 1, 0);
         down.bias = (down.source - 1) / 2;

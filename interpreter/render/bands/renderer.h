@@ -8,8 +8,8 @@
 // Paints into the planeK plane of `surface`, which must outlive it, and marks what it has covered
 // in the planeMask plane, if there is one. It starts with a white fill and leaves the planes as
 // they are. With `useBufferManager` it prefers a context buffer to the memory space. Null when
-// memory is short, the format is none of colorFormatK1, K2 and K8, or the planeK plane is
-// compressed or has no data.
+// memory is short, the surface is empty, its format is none of colorFormatK1, K2 and K8, or its
+// planeK plane is compressed or has no data.
 RefPtr<DLcontext> DLRenderCreateContext(PMspace *space, const DLsurface &surface,
                                         bool useBufferManager);
 

@@ -58,7 +58,7 @@ struct DLScreen : RefCountObject {
     // The same for pixels that all have one grey level.
     void flatSpan(std::uint8_t grey, std::uint32_t *to, int x, int y, int words) const;
 
-    int compare(const DLScreen &other) const;  // 0 when both give the same pixels, else 1
+    int compare(const DLScreen &other) const;  // 0 when both were made alike, else 1
     void print() const;                        // when screens are traced
 
     // `code` is a DLscreenParam. DL_UNSUPPORTED when screens of this kind don't have it.

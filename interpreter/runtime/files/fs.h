@@ -112,7 +112,7 @@ int fsWrite(int handle, const void *buffer, int count);
 int fsSeek(int handle, int offset, int whence);  // with an FSwhence
 
 // Like fsRead(), but returns the file's next `count` bytes where they lie; they stay valid while
-// the file system is up. Null with fsLastError set when the file has fewer.
+// the file system is up. Null with fsLastError set when they can't be had.
 const std::uint8_t *fsLocate(int handle, int count);
 
 FSerror fsStatus(int device, const char *name, FSstatus &status);

@@ -119,8 +119,8 @@ int OMDoForAll(int (*function)(int option, int entity));
 // The host knows the options by their names in this language, whatever the current one is.
 constexpr int OM_FIRST_LANGUAGE = 0;
 
-// Names: null for an unknown id, 0 for an unknown name. Option names are those of the current
-// language (OMSetLanguage() in option_text.h) or of the given one.
+// Names: null for an unknown id, 0 for an unknown name. OMOptionName() answers in the current
+// language (OMSetLanguage() in option_text.h), OMOptionIdByName() knows OM_FIRST_LANGUAGE alone.
 const char *OMOptionName(int option);
 const char *OMOptionNameIn(int option, int language);
 const char *OMEntityName(int entity);

@@ -116,8 +116,8 @@ int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group);
 // The same for the radio's settings, whose table is in wifi_radio_settings.cpp.
 constexpr std::uint8_t wifi_all_hw_groups = 6;
 void wifi_intf_hw_var_restore_defaults(std::uint8_t group);
-// Restores every setting of all interfaces and of the radio, but for the MAC addresses and the
-// region.
+// Restores every setting of all interfaces and of the radio, but for the MAC addresses, the region
+// and "World Wide Safe".
 void wifi_intf_var_oem_restore_wireless_defaults();
 
 // --- the radio. A change switches the module off, and on again if it is needed.

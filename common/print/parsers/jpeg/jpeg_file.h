@@ -12,8 +12,8 @@ struct jpeg_file {
     byte_span bytes() const { return {data.get(), size}; }
 };
 
-// Without data when the stream or its job ends before the file does, or when the file is too large
-// or has too many scans.
+// A file that ends within its picture gets an end marker. Without data when it ends elsewhere, is
+// too large or has too many scans, or when the job is cancelled.
 jpeg_file jpeg_receive_file(parser_job &job);
 
 // Drops what the host sends without a pause, up to the end of the job.

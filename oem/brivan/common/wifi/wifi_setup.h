@@ -33,7 +33,7 @@ struct __attribute__((packed)) acl_wifi_info_t {
 };
 static_assert(sizeof(acl_wifi_info_t) == 42);
 
-// The first four errors refuse the settings before anything is changed.
+// The first four errors, and WIFI_SETUP_ERR_WPS_RUNS, come before anything is changed.
 enum wifi_setup_result : int {
     WIFI_SETUP_OK = 1,
     WIFI_SETUP_ERR_SSID = 2,  // too long

@@ -59,7 +59,7 @@ void wosl_req_multicast_list(dlan_interface &iface);
 int wosl_req_fw_info(dlan_interface &iface);
 // Also sets iface.signal_level and iface.noise_level.
 int wosl_req_signal(dlan_interface &iface, dlan_signal &signal);
-// Adds an element of up to 256 bytes to the next association requests. An empty one removes all.
+// wlan_set_assoc_elem(), see ../station/station.h. An element has up to 256 bytes.
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element);
 // Sets the region of a country, such as "FR". An unknown one gets that of the US.
 int wosl_req_region(dlan_interface &iface, std::string_view country);

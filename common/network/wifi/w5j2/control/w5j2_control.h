@@ -76,8 +76,7 @@ struct w5j2_driver {
     void (*set_wpa_enabled)(bool enabled);
     // Any network may be joined, and without a key, while a session of Wi-Fi Protected Setup is on.
     void (*set_wps_session)(bool on);
-    // Adds an element to the next association request. One of Wi-Fi Protected Setup goes into probe
-    // requests instead, while no session is on. An empty one removes all.
+    // wlan_set_assoc_elem(), see ../station/station.h
     int (*set_assoc_element)(std::span<const std::uint8_t> element);
     // wps_main(), see ../wps/w5j2_wps.h
     int (*run_wps)(std::uint8_t vif, const char *ssid, const char *pin);
