@@ -1,7 +1,6 @@
 #include "common/network/web/web_values.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "common/base/text/str.h"
 #include "common/network/web/markup.h"
@@ -107,9 +106,9 @@ std::optional<web_fault> store_all(std::span<const web_change> changes)
             continue;
         // The failed one too: its owner may have taken it for this run.
         const std::span<const web_change> tried = changes.first(i + 1);
-        for (const web_change &each : std::views::reverse(tried)) {
-            if (each.old_text)
-                store(*each.value, *each.old_text);
+        for (auto each = tried.rbegin(); each != tried.rend(); ++each) {
+            if (each->old_text)
+                store(*each->value, *each->old_text);
         }
         web_after_put_back(tried);
         return fault_of(*change.value, " could not be set.");

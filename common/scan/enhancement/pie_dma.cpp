@@ -1,7 +1,6 @@
 #include "common/scan/enhancement/pie_dma.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
@@ -333,8 +332,8 @@ int pie_rdma_open_channels(std::span<const std::uint8_t> channels, pie_dma_compl
 {
     for (std::size_t i = 0; i < channels.size(); ++i) {
         if (pie_rdma_open_channel(channels[i]) != 0) {
-            for (std::uint8_t opened : std::views::reverse(channels.first(i)))
-                pie_rdma_close_channel(opened);
+            while (i > 0)
+                pie_rdma_close_channel(channels[--i]);
             return -1;
         }
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 #include <new>
-#include <ranges>
 #include <span>
 
 #include "interpreter/fonts/files/bitmap_files.h"
@@ -57,9 +56,9 @@ bool make_room()
 // The lowest unused ID: the first position that isn't the ID of its font.
 int FreeFontEntry()
 {
-    auto positions = std::views::iota(0, int(table.count));
-    auto is_used = [](int position) { return table.records[position]->ID == position; };
-    int id = std::ranges::partition_point(positions, is_used) - positions.begin();
+    int id = 0;
+    while (id < int(table.count) && table.records[id]->ID == id)
+        ++id;
     return id < max_fonts ? id : NO_FONT;
 }
 
