@@ -1,10 +1,9 @@
 // copy_menu.cpp: the settings of the copies that are chosen.
-#include <cstdio>
-
 #include "common/copy/settings/copy_scales.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/language.h"
 #include "common/panel/screens/screen.h"
 #include "common/scan/mechanism/adf_sensors.h"
 
@@ -127,10 +126,9 @@ uiapp_state_t choose_percentage(uiapp_state_t state)
         }
         if (!screen.draws())
             continue;
-        char line[16];
-        std::snprintf(line, sizeof line, "%u%%", unsigned{percentage});
         bool is_chosen = copy_zoom_percentage() == percentage;
-        lcd_show_lines(panel_text_get(panel_text::custom), {std::string_view{line}, is_chosen});
+        lcd_show_lines(panel_text_get(panel_text::custom),
+                       {panel_percentage(percentage), is_chosen});
     }
     return screen.result();
 }

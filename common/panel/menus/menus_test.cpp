@@ -193,6 +193,17 @@ TEST_F(Menus, store_no_zoom_that_does_not_go_with_the_paper)
     EXPECT_THAT(press("id copy"), testing::StartsWith("100%"));
 }
 
+TEST_F(Menus, put_the_percent_sign_first_in_turkish)
+{
+    mfp_panel_language_set(language_turkish, true);
+    EXPECT_THAT(look(), testing::StartsWith("%100 "));
+    press("ok");
+    enter("Ölçek");
+    EXPECT_THAT(look(), testing::HasSubstr(" %100 "));
+    enter("Özel");
+    EXPECT_THAT(press("up"), testing::HasSubstr("%105"));
+}
+
 TEST_F(Menus, keep_one_layout_of_copies)
 {
     press("ok");

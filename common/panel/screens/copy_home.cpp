@@ -10,6 +10,7 @@
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/language.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/panel_events.h"
@@ -69,9 +70,9 @@ const char *paper_text(std::uint32_t size)
 void cp_idle_draw()
 {
     const CopyConf &conf = copy_choices.conf;
-    char top[32], zoom[8];
-    std::snprintf(zoom, sizeof zoom, "%u%%", copy_zoom_percentage());
-    std::snprintf(top, sizeof top, "%-14s%02u", zoom, unsigned{copy_choices.copies});
+    char top[32];
+    std::snprintf(top, sizeof top, "%-14s%02u", panel_percentage(copy_zoom_percentage()).c_str(),
+                  unsigned{copy_choices.copies});
     switch (copy_choices.kind) {
     case copy_kind_id_card:
         lcd_show_fields(top, brightness_text(conf.id_brightness),

@@ -56,3 +56,9 @@ void mfp_panel_language_set(std::uint8_t code, bool redraws)
     if (redraws)
         pnl_sts_event_set(UI_EVT_REFRESH);
 }
+
+std::string panel_percentage(std::uint32_t percentage)
+{
+    const std::string number = std::to_string(percentage);
+    return mfp_panel_language_get() == language_turkish ? '%' + number : number + '%';
+}
