@@ -117,6 +117,10 @@ TEST_F(WifiPages, lead_to_the_set_up_site)
     EXPECT_THAT(ipage_wifi_setup_text(),
                 testing::StartsWith("http://setup.brivan.example/global/app.html?PD=KS4150nw&FW="));
     EXPECT_EQ(query(), "&SSID=Brivan-K1&PW=c2VjcmV0LXBhc3M=");
+    wifi_intf_set_var(WIFI_INTF_UAP, WIFI_SEC_MODE, WIFI_SEC_WEP);
+    wifi_intf_set_var_wep_key(WIFI_INTF_UAP, 2, "abcde");
+    wifi_intf_set_var_wep_cur_key(WIFI_INTF_UAP, 2);
+    EXPECT_EQ(query(), "&SSID=Brivan-K1&PW=YWJjZGU=");
     wifi_intf_set_var(WIFI_INTF_UAP, WIFI_SEC_MODE, WIFI_SEC_OPEN);
     EXPECT_EQ(query(), "&SSID=Brivan-K1&PW=");
     secure("");

@@ -42,9 +42,14 @@ bool is_secured()
     return oid_number(OID_WIFI_INTF_SEC_MODE, WIFI_INTF_UAP) != WIFI_SEC_OPEN;
 }
 
+// What a guest has to enter.
 std::string passphrase()
 {
-    return is_secured() ? oid_text(OID_WIFI_INTF_WPA_PASSPHRASE, WIFI_INTF_UAP) : std::string{};
+    const wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_UAP);
+    if (info.sec_mode == WIFI_SEC_OPEN)
+        return {};
+    return info.sec_mode == WIFI_SEC_WEP ? info.wep_key[info.wep_cur_key % wifi_wep_keys]
+                                         : info.wpa_passphrase;
 }
 
 // The print name without " Series".
