@@ -183,7 +183,8 @@ protected:
         if (entry.callback && entry.access == cmd_harmless) {
             host anybody{"@CMD" + path};
             cmd_parser_parse(*anybody.pipe);
-            EXPECT_NE(anybody.answer, "") << path;
+            EXPECT_THAT(anybody.answer, testing::Not(HasSubstr("Invalid Command"))) << path;
+            EXPECT_THAT(anybody.answer, testing::Not(HasSubstr("needs service access"))) << path;
             board.run_for(100ms);
             EXPECT_EQ(board.take_console(), "") << path;
         }
