@@ -214,7 +214,10 @@ std::shared_ptr<const picture> read_picture(const std::string &file, std::string
         }
         break;
     }
-    complaint = "\"" + file + "\" is no whole PNG, JPEG or PNM picture.\n";
+    complaint = "\"" + file +
+                "\" must be a whole PNG, JPEG (not CMYK) or binary PNM picture, with up to " +
+                std::to_string(most_dots_a_side) + " dots a side and " +
+                std::to_string(most_dots / 1'000'000) + " million in all.\n";
     return nullptr;
 }
 

@@ -225,7 +225,7 @@ TEST_F(ScannerModel, says_why_a_picture_cannot_be_laid_down)
     std::ofstream{folder / "torn.png"} << "\x89PNG\r\n\x1a\n and nothing more";
     EXPECT_THAT(order("glass /nowhere.png"), testing::HasSubstr("can't be read"));
     EXPECT_THAT(order("feeder " + page() + " \"" + (folder / "torn.png").string() + "\""),
-                testing::HasSubstr("no whole PNG"));
+                testing::HasSubstr("must be a whole PNG"));
     EXPECT_EQ(board.scanner().document_feeder().sheets_in_tray(), 0);
     // What the operator doesn't understand is answered with the verb's usage.
     EXPECT_THAT(order("break leg"), testing::HasSubstr("carriage"));
