@@ -19,7 +19,7 @@ enum PDIdashMode : std::int32_t { PDI_DASH_FIXED, PDI_DASH_ADAPTIVE };
 struct PDIdash {
     float phase;         // into the pattern: 0 up to its length
     float length;        // of all entries; twice that when their count is odd
-    std::int32_t count;  // 0 for a solid line
+    std::int32_t count;  // 0 for a solid line, or in PDI_DASH_ADAPTIVE for dots alone
     std::int32_t capacity;
     PDIdashMode mode;
     PDIdashEntry *entries;
@@ -42,7 +42,8 @@ void gsRelease(PDIstate *state);
 // A solid line of width 1, the device's matrix, an empty path and the whole page as clip.
 void gsReset(PDIstate *state);
 
-// No entries make the line solid. False, with the old pattern kept, when memory is lacking.
+// Without entries the line is solid, or in PDI_DASH_ADAPTIVE a dot at each vertex. False, with the
+// old pattern kept, when memory is lacking.
 bool gsSetDashPattern(PDIstate *state, float phase, std::span<const PDIdashEntry> entries,
                       PDIdashMode mode = PDI_DASH_FIXED);
 const PDIdash &gsGetDash(const PDIstate *state);
