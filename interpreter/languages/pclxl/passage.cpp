@@ -27,6 +27,8 @@
 
 namespace {
 
+constexpr std::int32_t top_margin_piu = PIU_PER_INCH / 6;  // PCL 5 jobs have half an inch
+
 // What the device interface holds for one of the two languages, while the other one draws.
 struct environment {
     PDI1state settings;
@@ -75,13 +77,19 @@ void resume_pcl()
     PDI1 = passage.of_pcl.settings;
     PDI1nr = passage.of_pcl.rendering;
     printer.orientation = PDI1.orientation = passage.of_xl.settings.orientation;
+}
+
+void set_up_pcl_page()
+{
     bool is_new_page = passage.is_first_in_page || !PDIRhasContext(pPDIstate);
+    passage.is_first_in_page = false;
     if (is_new_page)
         PDI1.offset = {};
     PDI1setLogicalPage(PDI1page.currentPaper);
     if (is_new_page) {
         HPSetPrintDirection(0);
         HPInitLogicalPage(HP_LENGTH_OF_PAPER, false);
+        printer.topMargin_piu = top_margin_piu;
     }
     HPApplyEnvironment();
 }
@@ -131,7 +139,7 @@ bool XLgotoPCL(PDI1passage kind)
         if (!XLcheck(passage.is_pcl_started, XLerror::InsufficientMemory))
             return false;
     }
-    passage.is_first_in_page = false;
+    set_up_pcl_page();
     place_pcl_cursor(cursor);
     pageState = PDIRhasContext(pPDIstate) ? PAGE_MARKED : PAGE_SET_UP;
     PDI1global.passage = kind;

@@ -23,6 +23,23 @@ TEST(XLpassage, begins_at_the_cursor_and_counts_in_the_units_of_the_session)
     }
 }
 
+TEST(XLpassage, has_a_top_margin_of_a_sixth_of_an_inch_on_each_page)
+{
+    string row = page(pcl("\x1b*p1000x500Y" + rule));
+    auto pages = pages_of(row + row);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_EQ(ink_box(pages[0]).y0, 600);
+    EXPECT_EQ(ink_box(pages[1]).y0, 600);
+}
+
+TEST(XLpassage, keeps_its_right_margin_on_each_page)
+{
+    string text = page(pcl("\x1b&s0C\x1b&a10MThis text is longer than a line."));
+    auto pages = pages_of(text + text);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_EQ(ink_box(pages[0]), ink_box(pages[1]));
+}
+
 TEST(XLpassage, goes_on_in_the_middle_of_a_command_and_of_its_data)
 {
     string commands = "\x1b*t600R\x1b*r1A\x1b*b3W\xff\xff\xff\x1b*b3W\xff\xff\xff\x1b*rC";
