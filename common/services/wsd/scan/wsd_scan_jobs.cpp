@@ -95,7 +95,6 @@ std::uint32_t create_job(const std::shared_ptr<wsd_scan_details> &details)
     }
     if (job_id == 0)
         return 0;
-    // Clients are told of both states in turn.
     for (wsd_state state : {wsd_state::started, wsd_state::pending}) {
         if (wsd_change_job(job_id, [=](wsd_job &job) { job.state = state; }))
             wsd_scan_post_job_status(job_id);
