@@ -297,6 +297,17 @@ TEST_F(Pipes, pass_over_what_their_parser_gives_back_whole)
     EXPECT_EQ(read_job(next_pipe()), "ZJZJ two");
 }
 
+// As over USB when a program was stopped, and another one prints.
+TEST_F(Pipes, find_a_job_behind_unknown_data_where_it_begins_with_a_packet)
+{
+    add_parser("UNIRAST", "URF", e_Print);
+    const std::string job = "UNIRAST" + std::string(200, 'x');
+    host host{std::string(64, '?') + job};
+    host.piece = 128;
+    PipeConnect(host.pipe, false);
+    EXPECT_EQ(read_job(next_pipe()), job);
+}
+
 TEST_F(Pipes, yield_again_what_was_put_back)
 {
     host host{"789"};
