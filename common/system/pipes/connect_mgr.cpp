@@ -49,22 +49,23 @@ struct connection : connmgr_pipe {
     pipe_stage stage = idle;
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
-    // Only the connection manager's thread changes the stage and what follows. While a parser has
-    // the pipe, connmgr_select_language() and connmgr_pass_over() do so in the parser's thread.
+    // Only the connection manager's thread changes the stage and what follows.
     std::uint32_t order = 0;  // who called first, or whose document came first
     std::uint32_t waits_since = 0;
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
-    bool finds_gzip = false;    // as the port wants it
-    bool may_be_gzip = false;   // what comes next
-    bool passing_over = false;  // what no parser knows
-    bool is_rest = false;       // and that is the rest of a cancelled or damaged job
-    bool was_parsed = false;    // since the port connected the pipe
-    bool is_served = false;     // it has the printer to itself, also between its documents
+    bool finds_gzip = false;        // as the port wants it
+    bool may_be_gzip = false;       // what comes next
+    bool passing_over = false;      // what no parser knows
+    bool is_rest = false;           // and that is the rest of a cancelled or damaged job
+    bool was_parsed = false;        // since the port connected the pipe
+    bool is_served = false;         // it has the printer to itself, also between its documents
+    bool is_given_up = false;       // the host was silent for too long, so the pipe finishes
+    std::string_view goes_on_with;  // see parse_report::start_of_next
+    bool is_page_guessed = false;   // that was put before data that may be a page
     port_id port_number = port_none;
     const registered_parser *language = nullptr;
     bool was_named = false;  // the last parser was chosen by name: its language has no signature
-    std::uint32_t parsed_from = 0;  // the pipe's position when that parser got it
 };
 
 struct {
@@ -353,9 +354,9 @@ void hand_over(connection &c)
     }
     const registered_parser *language = std::exchange(c.language, nullptr);
     c.stage = parsing;
-    c.parsed_from = c.position;
+    c.position = 0;
     c.was_named = language->signature().empty();
-    c.had_document = false;
+    c.report = {};
     c.goes_on_with = {};
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
@@ -390,11 +391,18 @@ void share_printer(connection &c)
 // The parser has finished.
 void take_back(connection &c)
 {
+    const parse_report &report = c.report;
     c.stage = looking;
+    c.language = report.next_parser;
+    c.passing_over = report.passes_over;
+    c.goes_on_with = report.start_of_next;
+    if (report.host_was_silent)
+        c.is_given_up = c.goes_on_with.empty();
     // If the guess was wrong and no page began, what follows is no rest of a job either.
-    c.was_parsed = !std::exchange(c.is_page_guessed, false);
+    c.was_parsed = !std::exchange(c.is_page_guessed, false) || report.had_page;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
-    if (c.had_document) {
+    if (report.had_document) {
+        c.pjl.document_is_due = false;
         share_printer(c);
         if (c.goes_on_with.empty())
             c.host.begin_anew();
@@ -403,9 +411,9 @@ void take_back(connection &c)
     if (c.damaged) {
         pipe_recover(c);
         pass_over(c);
-    } else if (c.passing_over && c.position != c.parsed_from) {
+    } else if (c.passing_over && c.position != 0) {
         pass_over(c);
-    } else if (c.position == c.parsed_from && !c.language && !c.was_named) {
+    } else if (c.position == 0 && !c.language && !c.was_named) {
         // The parser refused the data, and would be given the same again.
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
         pass_over(c);
@@ -470,7 +478,7 @@ int connmgr_select_language(IOReg *pipe, const char *name)
     const registered_parser *parser = find_parser_by_name(pipe->type, name);
     if (!parser)
         return -1;
-    static_cast<connection *>(pipe)->language = parser;
+    pipe->report.next_parser = parser;
     return 0;
 }
 
@@ -487,7 +495,7 @@ void connmgr_end_job(IOReg *pipe)
 
 void connmgr_pass_over(IOReg *pipe)
 {
-    static_cast<connection *>(pipe)->passing_over = true;
+    pipe->report.passes_over = true;
 }
 
 host_stage connmgr_stage_at_end(IOReg *pipe)

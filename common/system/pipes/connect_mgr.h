@@ -64,6 +64,21 @@ struct pjl_job {
     unsigned parts_before = 0;        // earlier jobs of this host, without a pause between them
 };
 
+struct registered_parser;
+
+// What a parser says about the pipe. It is empty when the parser gets the pipe, and nobody else
+// looks at it before connmgr_end_parse().
+struct parse_report {
+    const registered_parser *next_parser = nullptr;  // see connmgr_select_language()
+    bool passes_over = false;                        // see connmgr_pass_over()
+    bool had_document = false;
+    bool had_page = false;
+    // The host was silent for too long, so the pipe finishes. But behind a whole page it has lost
+    // only its turn: its next page becomes a document with `start_of_next` before it.
+    bool host_was_silent = false;
+    std::string_view start_of_next;
+};
+
 struct IOReg {
     std::uint32_t idCookie = PIPE_ID_COOKIE;
     pipe_type type = e_Print;
@@ -82,14 +97,8 @@ struct IOReg {
     // Other hosts wait until the pipe has finished, and not only for its documents. The port says
     // so before it connects the pipe.
     bool holds_up_others = false;
-    bool is_given_up = false;  // the host was silent for too long, so the pipe finishes
-    // The host was silent for too long behind a whole page, and has lost its turn. Its next page
-    // becomes a document with this before it.
-    std::string_view goes_on_with;
-    // `goes_on_with` was put before data that may be a page, and no page has begun yet.
-    bool is_page_guessed = false;
     pjl_job pjl;
-    bool had_document = false;  // since a parser got the pipe
+    parse_report report;
     // The job was found in the middle of another one's data, and may be part of a picture. It gets
     // no service access.
     bool may_be_content = false;

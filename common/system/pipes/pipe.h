@@ -48,7 +48,7 @@ struct connmgr_pipe : IOReg {
     gzip_stream *gzip = nullptr;  // while the port's data is compressed
     byte_store early;      // came from the port already, and isn't inflated yet, or needn't be
     bool damaged = false;  // nothing that makes sense will come
-    std::uint32_t position = 0;  // how many bytes parsers have read, less what they put back
+    std::uint32_t position = 0;  // how many bytes the parser has read, less what it put back
 };
 
 constexpr std::uint32_t pipe_look_ahead = 1024;

@@ -75,9 +75,9 @@ bool parser_input::fill(std::size_t count)
         read_pipe();
         if (end_ == input_end::not_yet && pipe_.host.must_leave()) {
             pipe_.host.send_away();
+            pipe_.report.host_was_silent = true;
             if (unread_.empty())
-                pipe_.goes_on_with = start_of_next_;
-            pipe_.is_given_up = pipe_.goes_on_with.empty();
+                pipe_.report.start_of_next = start_of_next_;
             end_ = input_end::timed_out;
         }
     }

@@ -31,8 +31,7 @@ parser_job::parser_job(IOReg &pipe, DOCTYPE type, MODULE_ID destination,
     DBG_ASSERT(job_);
     print_job_set_doc_type(job_, type);
     input_.enter(host_stage::in_document);
-    pipe.had_document = true;
-    pipe.pjl.document_is_due = false;
+    pipe.report.had_document = true;
 }
 
 bool parser_job::next_job_follows()
@@ -64,7 +63,7 @@ void parser_job::start(document_copies copies)
 page_owner parser_job::new_page(document_copies copies)
 {
     copies = effective(copies);
-    pipe_.is_page_guessed = false;
+    pipe_.report.had_page = true;
     start(copies);
     page_owner page{print_page_create(job_)};
     DBG_ASSERT(page);
