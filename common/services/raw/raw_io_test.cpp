@@ -404,7 +404,7 @@ TEST_F(RawPort, keeps_no_server_s_jobs_together_all_day)
         server.write(rest + start);
     }
     server.write(rest);
-    // The first ten jobs stay together (most_parts in connect_mgr.cpp), and later ones don't.
+    // The first ten jobs stay together (most_parts in printer_turns.cpp), and later ones don't.
     ASSERT_TRUE(wait_for_sheets(23));
     std::vector<std::size_t> others;
     for (std::size_t i = 0; i < sheets.size(); ++i) {

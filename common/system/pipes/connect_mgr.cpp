@@ -11,6 +11,7 @@
 #include "common/files/archives/z_memory.h"
 #include "common/system/pipes/parser_registry.h"
 #include "common/system/pipes/pipe.h"
+#include "common/system/pipes/printer_turns.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -23,13 +24,6 @@ constexpr unsigned looks_in_a_turn = 64;
 constexpr std::int32_t longest_pause_usec = 10'000;  // between two turns
 
 constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multiples
-
-// A computer may need so long to render the next file of its job.
-constexpr std::uint32_t rendering_ticks = 300;
-
-// CUPS sends a job's cover sheet, files and copies as PJL jobs of their own. If more than this
-// follow each other at once, they are taken for separate jobs of a print server.
-constexpr unsigned most_parts = 10;
 
 // A page's header has a zero among its first bytes, before any line end. Text has no zeros.
 constexpr std::size_t page_start_size = 64;
@@ -49,9 +43,10 @@ struct connection : connmgr_pipe {
     pipe_stage stage = idle;
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
-    // Only the connection manager's thread changes the stage and what follows.
+    // Only the connection manager's thread changes the stage and what follows, but for
+    // connmgr_end_job().
     std::uint32_t order = 0;  // who called first, or whose document came first
-    std::uint32_t waits_since = 0;
+    printer_turn turn;
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
     bool finds_gzip = false;        // as the port wants it
@@ -59,7 +54,6 @@ struct connection : connmgr_pipe {
     bool passing_over = false;      // what no parser knows
     bool is_rest = false;           // and that is the rest of a cancelled or damaged job
     bool was_parsed = false;        // since the port connected the pipe
-    bool is_served = false;         // it has the printer to itself, also between its documents
     bool is_given_up = false;       // the host was silent for too long, so the pipe finishes
     std::string_view goes_on_with;  // see parse_report::start_of_next
     bool is_page_guessed = false;   // that was put before data that may be a page
@@ -74,9 +68,6 @@ struct {
     px_queue *mailbox = nullptr;
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
-    // Of the last connection that had the printer: when it ended, and its `waits_since`.
-    std::uint32_t last_end = 0;
-    std::uint32_t last_waits_since = 0;
 } cm;
 
 template <typename Condition>
@@ -110,7 +101,7 @@ void pass_over(connection &c)
 {
     c.passing_over = true;
     c.is_rest = c.was_parsed;
-    c.is_served = false;
+    c.turn.give_up();
     c.language = nullptr;
     c.pjl.document_is_due = false;
 }
@@ -212,6 +203,12 @@ verdict find_language(connection &c, bool is_all)
 
 // --- the life of a connection
 
+void forget_job(connection &c)
+{
+    c.pjl = {};
+    c.turn.forget_job();
+}
+
 void begin(connection &c)
 {
     c.stage = looking;
@@ -221,7 +218,7 @@ void begin(connection &c)
     c.may_be_gzip = c.finds_gzip;
     c.passing_over = false;
     c.was_parsed = false;
-    c.pjl = {};
+    forget_job(c);
     c.is_given_up = false;
     c.goes_on_with = {};
     c.may_be_content = false;
@@ -234,10 +231,7 @@ void close(connection &c)
     c.host.end();
     c.held.reset();
     c.early.reset();
-    if (std::exchange(c.is_served, false)) {
-        cm.last_end = tx_time_get();
-        cm.last_waits_since = c.waits_since;
-    }
+    c.turn.leave();
     if (c.called_again) {
         begin(c);
         return;
@@ -283,7 +277,7 @@ void wait_for_host(connection &c)
     if (c.host.ticks() < host_pause_ticks)
         return;
     if (!c.language && !c.pjl.document_is_due && c.goes_on_with.empty())
-        c.pjl = {};
+        forget_job(c);
     // After so long another job comes, even if nothing marks where it begins.
     if (!c.is_rest && c.host.ticks() >= host_io_timeout_ticks())
         c.passing_over = false;
@@ -296,15 +290,12 @@ bool needs_printer(const connection &c)
 
 bool may_be_served(const connection &c)
 {
-    auto is_in_the_way = [&](const connection &other) { return other.is_served && &other != &c; };
-    return c.stage == waiting && (!needs_printer(c) || !first_to_call(is_in_the_way));
+    return c.stage == waiting && (!needs_printer(c) || c.turn.is_next());
 }
 
 void look(connection &c)
 {
-    // A job keeps the printer while its next document comes at once, but not for mere commands.
-    if (tx_time_get() - c.pjl.last_document >= host_pause_ticks)
-        c.is_served = false;
+    c.turn.check_pause();
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
         int got = pipe_look(c);
         if (got > 0)
@@ -326,12 +317,12 @@ void look(connection &c)
         case found:
             c.host.end();
             c.stage = waiting;
-            if (needs_printer(c))
+            if (needs_printer(c)) {
                 c.order = ++cm.last_order;
-            c.waits_since = tx_time_get();
-            // IPP's next job, and LPD's next file, have waited for as long as the one before.
-            if (!may_be_served(c) && c.waits_since - cm.last_end < host_pause_ticks)
-                c.waits_since = cm.last_waits_since;
+                c.turn.wait();
+            } else {
+                c.turn.take_commands();
+            }
             return;
         case needs_more:
             if (is_all)
@@ -348,7 +339,7 @@ void look(connection &c)
 void hand_over(connection &c)
 {
     if (needs_printer(c)) {
-        c.is_served = true;
+        c.turn.begin();
         c.host.hold(host_places::printer);
         c.host.set_stage(host_stage::in_document);
     }
@@ -367,25 +358,8 @@ void hand_over(connection &c)
     if (result != router_mailbox_full)
         return pass_over(c);
     // Try again in the next turn: a parser that is busy with a slow host must hold up nobody else.
-    c.is_served = false;
+    c.turn.give_up();
     c.language = language;
-}
-
-// Documents that a host sends one by one stay together, unless others have waited for long. Once
-// its pauses have added up, it lets others print whenever it pauses, as a cash register does.
-void share_printer(connection &c)
-{
-    const std::uint32_t io_timeout = host_io_timeout_ticks();
-    // A host that has lost its turn has paused for long enough, however short the time-out.
-    const std::uint32_t pause =
-        c.goes_on_with.empty() ? c.host.pause_at_end() : std::max(io_timeout, rendering_ticks);
-    c.pjl.paused += pause;
-    auto has_waited = [=](const connection &other) {
-        return other.stage == waiting && needs_printer(other) &&
-               tx_time_get() - other.waits_since >= io_timeout;
-    };
-    if (pause >= rendering_ticks && (c.pjl.paused >= io_timeout || first_to_call(has_waited)))
-        c.is_served = false;
 }
 
 // The parser has finished.
@@ -403,10 +377,12 @@ void take_back(connection &c)
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (report.had_document) {
         c.pjl.document_is_due = false;
-        share_printer(c);
-        if (c.goes_on_with.empty())
+        if (c.goes_on_with.empty()) {
+            c.turn.end_document(c.host.pause_at_end());
             c.host.begin_anew();
-        c.pjl.last_document = tx_time_get();
+        } else {
+            c.turn.end_document_in_silence();
+        }
     }
     if (c.damaged) {
         pipe_recover(c);
@@ -484,13 +460,10 @@ int connmgr_select_language(IOReg *pipe, const char *name)
 
 void connmgr_end_job(IOReg *pipe)
 {
-    const pjl_job &job = pipe->pjl;
-    const unsigned parts = job.parts_before + 1;
+    auto &c = *static_cast<connection *>(pipe);
+    c.pjl = {};
     // Over USB all jobs of a computer come through one connection.
-    const bool may_go_on =
-        parts < most_parts || static_cast<connection *>(pipe)->port_number == port_usb;
-    const bool goes_on = may_go_on && job.paused < rendering_ticks;
-    pipe->pjl = {.last_document = goes_on ? job.last_document : 0, .parts_before = parts};
+    c.turn.end_job(c.port_number == port_usb);
 }
 
 void connmgr_pass_over(IOReg *pipe)
@@ -519,7 +492,7 @@ std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ig
 port_id connmgr_get_current_port()
 {
     const connection *current = nullptr;
-    auto rank = [](const connection &c) { return std::pair{c.is_served, c.order}; };
+    auto rank = [](const connection &c) { return std::pair{c.turn.has_printer(), c.order}; };
     mutex_guard guard{cm.lock};
     for (const connection *c = cm.connections; c; c = c->next) {
         if (c->stage == parsing && (!current || rank(*c) > rank(*current)))
@@ -575,9 +548,6 @@ void connect_mgr_init()
 {
     posix_create_message_queue(&cm.mailbox, "/connect_mgr", mailbox_size, sizeof(MESSAGE));
     router_register_mailbox(CMGRID, cm.mailbox);
-    host_places::printer.watch([] {
-        auto waits = [](const connection &c) { return c.stage == waiting && needs_printer(c); };
-        return first_to_call(waits) != nullptr;
-    });
+    host_places::printer.watch(printer_turn::is_wanted);
     posix_create_thread(&cm.thread, connect_mgr_thread, nullptr, "connect_mgr");
 }

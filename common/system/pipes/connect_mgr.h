@@ -3,9 +3,9 @@
 //
 // A port creates a pipe once, and connects it whenever data arrives. Parsers take turns on it until
 // no data is left; then the port gets pipe_finished. Data that no parser knows is passed over up to
-// the next universal exit language, or a long pause. Pipes that are printed wait for each other.
-// Those with commands don't wait, nor do scan pipes, since their parser tells a second host itself
-// that it is busy.
+// the next universal exit language, or a long pause. Pipes that are printed wait for each other:
+// see printer_turns.h. Those with commands don't wait, nor do scan pipes, since their parser tells
+// a second host itself that it is busy.
 #pragma once
 
 #include <cstdint>
@@ -51,17 +51,14 @@ enum pipe_read_mode : int {
 
 struct PrintJobInfo_t;
 
-// A host's job, and what it has set with PJL. It lasts until EOJ, a pause behind its document, or
-// the end of the connection.
+// What a host has set with PJL for its job. It lasts until EOJ, a pause behind the document, or the
+// end of the connection.
 struct pjl_job {
     // 0 leaves a value to the document.
     std::uint16_t copies = 0;
     std::uint8_t density = 0;
     bool economode = false;
-    bool document_is_due = false;     // PJL has announced it, and it hasn't come yet
-    std::uint32_t last_document = 0;  // when it ended
-    std::uint32_t paused = 0;         // ticks, between the documents
-    unsigned parts_before = 0;        // earlier jobs of this host, without a pause between them
+    bool document_is_due = false;  // PJL has announced it, and it hasn't come yet
 };
 
 struct registered_parser;
