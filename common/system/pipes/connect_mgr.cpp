@@ -36,6 +36,14 @@ enum pipe_stage : std::uint8_t {
     closing,  // the port is being told
 };
 
+enum sought_data : std::uint8_t {
+    any_language,
+    given_language,  // a name has chosen the parser, or it had no time when it was found
+    next_page,       // of a host that has lost its turn behind a whole page
+    end_of_unknown,  // of data that no parser knows
+    end_of_rest,     // of a cancelled or damaged job
+};
+
 struct connection : connmgr_pipe {
     using connmgr_pipe::connmgr_pipe;
 
@@ -49,17 +57,14 @@ struct connection : connmgr_pipe {
     printer_turn turn;
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
-    bool finds_gzip = false;        // as the port wants it
-    bool may_be_gzip = false;       // what comes next
-    bool passing_over = false;      // what no parser knows
-    bool is_rest = false;           // and that is the rest of a cancelled or damaged job
-    bool was_parsed = false;        // since the port connected the pipe
-    bool is_given_up = false;       // the host was silent for too long, so the pipe finishes
-    std::string_view goes_on_with;  // see parse_report::start_of_next
-    bool is_page_guessed = false;   // that was put before data that may be a page
+    bool is_given_up = false;  // the host was silent for too long, so the pipe finishes
     port_id port_number = port_none;
-    const registered_parser *language = nullptr;
-    bool was_named = false;  // the last parser was chosen by name: its language has no signature
+    sought_data sought = any_language;
+    const registered_parser *parser = nullptr;  // has the pipe, or gets it next
+    bool finds_gzip = false;                    // as the port wants it
+    bool may_be_gzip = false;                   // what comes next
+    bool follows_job = false;                   // so damaged data belongs to that
+    bool is_page_guessed = false;               // see find_next_page()
 };
 
 struct {
@@ -94,15 +99,13 @@ connection *find_connection(const void *pipe)
 enum verdict {
     needs_more,  // data, to tell the language
     look_again,  // something was dropped, inflated or put before the rest
-    found,       // the parser: c.language
+    found,       // the parser
 };
 
 void pass_over(connection &c)
 {
-    c.passing_over = true;
-    c.is_rest = c.was_parsed;
+    c.sought = c.follows_job ? end_of_rest : end_of_unknown;
     c.turn.give_up();
-    c.language = nullptr;
     c.pjl.document_is_due = false;
 }
 
@@ -112,17 +115,18 @@ std::size_t find_new_job(connection &c)
 {
     std::string_view data = c.held.view();
     std::size_t older = data.size() - std::min(data.size(), c.newest_size);
-    std::size_t at = c.is_rest ? data.npos : connmgr_find_new_job(&c, data.substr(older), 0);
+    std::size_t at =
+        c.sought == end_of_rest ? data.npos : connmgr_find_new_job(&c, data.substr(older), 0);
     return at == data.npos ? at : older + at;
 }
 
-verdict find_exit_language(connection &c)
+verdict find_end(connection &c)
 {
     std::string_view data = c.held.view();
     std::size_t at = std::min(data.find(universal_exit_language), find_new_job(c));
     if (at != data.npos) {
         c.held.drop(at);
-        c.passing_over = false;
+        c.sought = any_language;
         return look_again;
     }
     // The last bytes may be the start of the exit language.
@@ -142,8 +146,8 @@ verdict pass_over_unknown(connection &c)
     if (std::ranges::any_of(data, [](unsigned char byte) { return byte > ' '; }))
         dbg_printf("[CMGR]data in an unknown format, flushing\n");
     pass_over(c);
-    c.is_rest = false;
-    return find_exit_language(c);
+    c.sought = end_of_unknown;
+    return find_end(c);
 }
 
 verdict find_gzip(connection &c, bool is_all)
@@ -166,7 +170,8 @@ verdict find_next_page(connection &c, bool is_all)
     c.is_page_guessed = data.substr(0, end).find('\0') != data.npos;
     if (!c.is_page_guessed && data.size() < end && !is_all)
         return needs_more;
-    const std::string_view start = std::exchange(c.goes_on_with, {});
+    c.sought = any_language;
+    const std::string_view start = c.report.start_of_next;
     if (c.is_page_guessed)
         agPipeRewind(&c, start.data(), static_cast<std::uint32_t>(start.size()));
     return look_again;
@@ -175,30 +180,37 @@ verdict find_next_page(connection &c, bool is_all)
 // `is_all` says that no more will come.
 verdict find_language(connection &c, bool is_all)
 {
-    std::string_view data = c.held.view();
+    if (c.damaged) {
+        pipe_recover(c);
+        pass_over(c);
+        return look_again;
+    }
+    const std::string_view data = c.held.view();
     if (data.empty())
         return needs_more;
-    if (c.passing_over)
-        return find_exit_language(c);
+    if (c.sought == end_of_unknown || c.sought == end_of_rest)
+        return find_end(c);
     if (c.may_be_gzip)
         return find_gzip(c, is_all);
-    // The language is known already, but the exit language may come instead of the document.
-    if (c.language &&
+    // The exit language may come instead of the document.
+    if (c.sought == given_language &&
         !universal_exit_language.starts_with(data.substr(0, universal_exit_language.size())))
-        return is_all || c.language->can_begin(data) ? found : needs_more;
+        return is_all || c.parser->can_begin(data) ? found : needs_more;
     const auto parser = find_parser(c.type, data, is_all);
     if (!parser)
         return needs_more;
-    c.language = *parser;
-    if (c.language)
+    if (*parser) {
+        c.parser = *parser;
         return found;
-    if (data.starts_with(universal_exit_language))
+    }
+    if (data.starts_with(universal_exit_language)) {
         c.held.drop(universal_exit_language.size());
-    else if (universal_exit_language.starts_with(data) && !is_all)
+        c.sought = any_language;
+        return look_again;
+    }
+    if (universal_exit_language.starts_with(data) && !is_all)
         return needs_more;
-    else
-        return c.goes_on_with.empty() ? pass_over_unknown(c) : find_next_page(c, is_all);
-    return look_again;
+    return c.sought == next_page ? find_next_page(c, is_all) : pass_over_unknown(c);
 }
 
 // --- the life of a connection
@@ -215,14 +227,12 @@ void begin(connection &c)
     c.order = ++cm.last_order;
     c.host.begin_anew();
     c.called_again = false;
+    c.sought = any_language;
     c.may_be_gzip = c.finds_gzip;
-    c.passing_over = false;
-    c.was_parsed = false;
+    c.follows_job = false;
     forget_job(c);
     c.is_given_up = false;
-    c.goes_on_with = {};
     c.may_be_content = false;
-    c.language = nullptr;
 }
 
 void close(connection &c)
@@ -250,15 +260,14 @@ bool is_of_network(int port)
 
 host_stage stage_of_host(connection &c)
 {
-    const int port = c.control(&c, pipe_port_id, nullptr);
-    const bool has_connection = is_of_network(port);
+    const bool has_connection = is_of_network(c.control(&c, pipe_port_id, nullptr));
     // The rest of a cancelled job counts, too: a host that can't send it would send the job again.
-    if (c.language || (has_connection && (c.pjl.document_is_due || (c.passing_over && c.is_rest))))
+    if (c.sought == given_language ||
+        (has_connection && (c.pjl.document_is_due || c.sought == end_of_rest)))
         return host_stage::in_document;
     // Without a connection, only a pause tells that the data has ended, and the next may be another
     // program's. PJL settings wait longer for their document.
-    if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection &&
-        (c.was_parsed || port == port_usb))
+    if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection)
         return host_stage::after_data;
     return c.type == e_Scan ? host_stage::asks_scanner : connmgr_stage_at_end(&c);
 }
@@ -266,9 +275,9 @@ host_stage stage_of_host(connection &c)
 // Drops what may stand between two jobs or commands.
 void drop_padding(connection &c)
 {
-    const std::size_t size = c.held.view().size();
-    if (!c.language && !c.passing_over)
-        c.held.drop(std::min(c.held.view().find_first_not_of(" \t\r\n\f"), size));
+    const std::string_view data = c.held.view();
+    if (c.sought == any_language || c.sought == next_page)
+        c.held.drop(std::min(data.find_first_not_of(" \t\r\n\f"), data.size()));
 }
 
 void wait_for_host(connection &c)
@@ -276,16 +285,16 @@ void wait_for_host(connection &c)
     c.host.begin();
     if (c.host.ticks() < host_pause_ticks)
         return;
-    if (!c.language && !c.pjl.document_is_due && c.goes_on_with.empty())
+    if (!c.pjl.document_is_due && c.sought != given_language && c.sought != next_page)
         forget_job(c);
     // After so long another job comes, even if nothing marks where it begins.
-    if (!c.is_rest && c.host.ticks() >= host_io_timeout_ticks())
-        c.passing_over = false;
+    if (c.sought == end_of_unknown && c.host.ticks() >= host_io_timeout_ticks())
+        c.sought = any_language;
 }
 
 bool needs_printer(const connection &c)
 {
-    return c.type == e_Print && !c.language->takes_commands();
+    return c.type == e_Print && !c.parser->takes_commands();
 }
 
 bool may_be_served(const connection &c)
@@ -300,11 +309,6 @@ void look(connection &c)
         int got = pipe_look(c);
         if (got > 0)
             c.newest_size = static_cast<std::size_t>(got);
-        if (c.damaged) {
-            pipe_recover(c);
-            pass_over(c);
-            continue;
-        }
         drop_padding(c);
         // Between its documents a host has nothing but its connection, unless others need its pipe.
         c.host.hold(c.type == e_Scan    ? host_places::scan_connection
@@ -343,23 +347,27 @@ void hand_over(connection &c)
         c.host.hold(host_places::printer);
         c.host.set_stage(host_stage::in_document);
     }
-    const registered_parser *language = std::exchange(c.language, nullptr);
     c.stage = parsing;
     c.position = 0;
-    c.was_named = language->signature().empty();
     c.report = {};
-    c.goes_on_with = {};
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
-    int result = router_try_send_msg(language->ParserModuleID, &message);
+    int result = router_try_send_msg(c.parser->ParserModuleID, &message);
     if (result == 0)
         return;
     c.stage = looking;
     if (result != router_mailbox_full)
         return pass_over(c);
     // Try again in the next turn: a parser that is busy with a slow host must hold up nobody else.
+    c.sought = given_language;
     c.turn.give_up();
-    c.language = language;
+}
+
+sought_data what_follows(const parse_report &report)
+{
+    if (report.next_parser)
+        return given_language;
+    return report.start_of_next.empty() ? any_language : next_page;
 }
 
 // The parser has finished.
@@ -367,33 +375,29 @@ void take_back(connection &c)
 {
     const parse_report &report = c.report;
     c.stage = looking;
-    c.language = report.next_parser;
-    c.passing_over = report.passes_over;
-    c.goes_on_with = report.start_of_next;
+    c.sought = what_follows(report);
     if (report.host_was_silent)
-        c.is_given_up = c.goes_on_with.empty();
+        c.is_given_up = c.sought != next_page;
     // If the guess was wrong and no page began, what follows is no rest of a job either.
-    c.was_parsed = !std::exchange(c.is_page_guessed, false) || report.had_page;
+    c.follows_job = !std::exchange(c.is_page_guessed, false) || report.had_page;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (report.had_document) {
         c.pjl.document_is_due = false;
-        if (c.goes_on_with.empty()) {
+        if (c.sought == next_page) {
+            c.turn.end_document_in_silence();
+        } else {
             c.turn.end_document(c.host.pause_at_end());
             c.host.begin_anew();
-        } else {
-            c.turn.end_document_in_silence();
         }
     }
-    if (c.damaged) {
-        pipe_recover(c);
-        pass_over(c);
-    } else if (c.passing_over && c.position != 0) {
-        pass_over(c);
-    } else if (c.position == 0 && !c.language && !c.was_named) {
-        // The parser refused the data, and would be given the same again.
+    const bool was_refused =
+        c.position == 0 && !report.next_parser && !c.parser->signature().empty();
+    if (was_refused)  // the parser would be given the same again
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
+    if (was_refused || report.passes_over)
         pass_over(c);
-    }
+    else if (report.next_parser)
+        c.parser = report.next_parser;
 }
 
 // --- the thread
