@@ -1,6 +1,5 @@
 #include "common/system/pipes/connect_mgr.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "common/base/debug/assert.h"
@@ -8,9 +7,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
-#include "common/files/archives/z_memory.h"
-#include "common/system/pipes/parser_registry.h"
-#include "common/system/pipes/pipe.h"
+#include "common/system/pipes/language_search.h"
 #include "common/system/pipes/printer_turns.h"
 #include "kits/kernel/guards.h"
 
@@ -23,25 +20,12 @@ constexpr std::uint32_t mailbox_size = 100;
 constexpr unsigned looks_in_a_turn = 64;
 constexpr std::int32_t longest_pause_usec = 10'000;  // between two turns
 
-constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multiples
-
-// A page's header has a zero among its first bytes, before any line end. Text has no zeros.
-constexpr std::size_t page_start_size = 64;
-
 enum pipe_stage : std::uint8_t {
     idle,
     looking,  // for the language of what comes
     waiting,  // for the pipe before it
     parsing,
     closing,  // the port is being told
-};
-
-enum sought_data : std::uint8_t {
-    any_language,
-    given_language,  // a name has chosen the parser, or it had no time when it was found
-    next_page,       // of a host that has lost its turn behind a whole page
-    end_of_unknown,  // of data that no parser knows
-    end_of_rest,     // of a cancelled or damaged job
 };
 
 struct connection : connmgr_pipe {
@@ -55,16 +39,10 @@ struct connection : connmgr_pipe {
     // connmgr_end_job().
     std::uint32_t order = 0;  // who called first, or whose document came first
     printer_turn turn;
-    std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
     bool is_given_up = false;  // the host was silent for too long, so the pipe finishes
     port_id port_number = port_none;
-    sought_data sought = any_language;
-    const registered_parser *parser = nullptr;  // has the pipe, or gets it next
-    bool finds_gzip = false;                    // as the port wants it
-    bool may_be_gzip = false;                   // what comes next
-    bool follows_job = false;                   // so damaged data belongs to that
-    bool is_page_guessed = false;               // see find_next_page()
+    language_search search;
 };
 
 struct {
@@ -93,126 +71,6 @@ connection *find_connection(const void *pipe)
     return first_to_call([=](const IOReg &known) { return &known == pipe; });
 }
 
-// --- language detection
-
-// What became of a look at the data that is held.
-enum verdict {
-    needs_more,  // data, to tell the language
-    look_again,  // something was dropped, inflated or put before the rest
-    found,       // the parser
-};
-
-void pass_over(connection &c)
-{
-    c.sought = c.follows_job ? end_of_rest : end_of_unknown;
-    c.turn.give_up();
-    c.pjl.document_is_due = false;
-}
-
-// Looks for the next job behind data that makes no sense, perhaps of a program that was stopped. In
-// the rest of a cancelled job it finds none: a document there may belong to that job.
-std::size_t find_new_job(connection &c)
-{
-    std::string_view data = c.held.view();
-    std::size_t older = data.size() - std::min(data.size(), c.newest_size);
-    std::size_t at =
-        c.sought == end_of_rest ? data.npos : connmgr_find_new_job(&c, data.substr(older), 0);
-    return at == data.npos ? at : older + at;
-}
-
-verdict find_end(connection &c)
-{
-    std::string_view data = c.held.view();
-    std::size_t at = std::min(data.find(universal_exit_language), find_new_job(c));
-    if (at != data.npos) {
-        c.held.drop(at);
-        c.sought = any_language;
-        return look_again;
-    }
-    // The last bytes may be the start of the exit language.
-    std::size_t kept = std::min(data.size(), universal_exit_language.size() - 1);
-    while (!universal_exit_language.starts_with(data.substr(data.size() - kept)))
-        --kept;
-    c.held.drop(data.size() - kept);
-    return needs_more;
-}
-
-// The host gets no answer, so only the console can say why nothing prints. Padding between jobs
-// isn't worth a line.
-verdict pass_over_unknown(connection &c)
-{
-    std::string_view data = c.held.view();
-    data = data.substr(0, data.find(universal_exit_language));
-    if (std::ranges::any_of(data, [](unsigned char byte) { return byte > ' '; }))
-        dbg_printf("[CMGR]data in an unknown format, flushing\n");
-    pass_over(c);
-    c.sought = end_of_unknown;
-    return find_end(c);
-}
-
-verdict find_gzip(connection &c, bool is_all)
-{
-    std::string_view data = c.held.view();
-    if (data.size() < gzip_start.size() && gzip_start.starts_with(data) && !is_all)
-        return needs_more;
-    c.may_be_gzip = false;
-    if (data.starts_with(gzip_start) && !pipe_inflate(c))
-        pass_over(c);
-    return look_again;
-}
-
-// For a host that has lost its turn behind a whole page. If the next page comes, the start of a
-// document is put before it.
-verdict find_next_page(connection &c, bool is_all)
-{
-    const std::string_view data = c.held.view();
-    const std::size_t end = std::min(data.find_first_of("\r\n\033"), page_start_size);
-    c.is_page_guessed = data.substr(0, end).find('\0') != data.npos;
-    if (!c.is_page_guessed && data.size() < end && !is_all)
-        return needs_more;
-    c.sought = any_language;
-    const std::string_view start = c.report.start_of_next;
-    if (c.is_page_guessed)
-        agPipeRewind(&c, start.data(), static_cast<std::uint32_t>(start.size()));
-    return look_again;
-}
-
-// `is_all` says that no more will come.
-verdict find_language(connection &c, bool is_all)
-{
-    if (c.damaged) {
-        pipe_recover(c);
-        pass_over(c);
-        return look_again;
-    }
-    const std::string_view data = c.held.view();
-    if (data.empty())
-        return needs_more;
-    if (c.sought == end_of_unknown || c.sought == end_of_rest)
-        return find_end(c);
-    if (c.may_be_gzip)
-        return find_gzip(c, is_all);
-    // The exit language may come instead of the document.
-    if (c.sought == given_language &&
-        !universal_exit_language.starts_with(data.substr(0, universal_exit_language.size())))
-        return is_all || c.parser->can_begin(data) ? found : needs_more;
-    const auto parser = find_parser(c.type, data, is_all);
-    if (!parser)
-        return needs_more;
-    if (*parser) {
-        c.parser = *parser;
-        return found;
-    }
-    if (data.starts_with(universal_exit_language)) {
-        c.held.drop(universal_exit_language.size());
-        c.sought = any_language;
-        return look_again;
-    }
-    if (universal_exit_language.starts_with(data) && !is_all)
-        return needs_more;
-    return c.sought == next_page ? find_next_page(c, is_all) : pass_over_unknown(c);
-}
-
 // --- the life of a connection
 
 void forget_job(connection &c)
@@ -227,9 +85,7 @@ void begin(connection &c)
     c.order = ++cm.last_order;
     c.host.begin_anew();
     c.called_again = false;
-    c.sought = any_language;
-    c.may_be_gzip = c.finds_gzip;
-    c.follows_job = false;
+    c.search.begin(c);
     forget_job(c);
     c.is_given_up = false;
     c.may_be_content = false;
@@ -261,9 +117,10 @@ bool is_of_network(int port)
 host_stage stage_of_host(connection &c)
 {
     const bool has_connection = is_of_network(c.control(&c, pipe_port_id, nullptr));
+    const sought_data sought = c.search.sought();
     // The rest of a cancelled job counts, too: a host that can't send it would send the job again.
-    if (c.sought == given_language ||
-        (has_connection && (c.pjl.document_is_due || c.sought == end_of_rest)))
+    if (sought == sought_data::given_language ||
+        (has_connection && (c.pjl.document_is_due || sought == sought_data::end_of_rest)))
         return host_stage::in_document;
     // Without a connection, only a pause tells that the data has ended, and the next may be another
     // program's. PJL settings wait longer for their document.
@@ -272,29 +129,22 @@ host_stage stage_of_host(connection &c)
     return c.type == e_Scan ? host_stage::asks_scanner : connmgr_stage_at_end(&c);
 }
 
-// Drops what may stand between two jobs or commands.
-void drop_padding(connection &c)
-{
-    const std::string_view data = c.held.view();
-    if (c.sought == any_language || c.sought == next_page)
-        c.held.drop(std::min(data.find_first_not_of(" \t\r\n\f"), data.size()));
-}
-
 void wait_for_host(connection &c)
 {
     c.host.begin();
     if (c.host.ticks() < host_pause_ticks)
         return;
-    if (!c.pjl.document_is_due && c.sought != given_language && c.sought != next_page)
+    const sought_data sought = c.search.sought();
+    if (!c.pjl.document_is_due && sought != sought_data::given_language &&
+        sought != sought_data::next_page)
         forget_job(c);
-    // After so long another job comes, even if nothing marks where it begins.
-    if (c.sought == end_of_unknown && c.host.ticks() >= host_io_timeout_ticks())
-        c.sought = any_language;
+    if (c.host.ticks() >= host_io_timeout_ticks())
+        c.search.end_long_pause();
 }
 
 bool needs_printer(const connection &c)
 {
-    return c.type == e_Print && !c.parser->takes_commands();
+    return c.type == e_Print && !c.search.parser().takes_commands();
 }
 
 bool may_be_served(const connection &c)
@@ -302,14 +152,19 @@ bool may_be_served(const connection &c)
     return c.stage == waiting && (!needs_printer(c) || c.turn.is_next());
 }
 
+// What the host sends next can't be printed.
+void lose_document(connection &c)
+{
+    c.turn.give_up();
+    c.pjl.document_is_due = false;
+}
+
 void look(connection &c)
 {
     c.turn.check_pause();
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
         int got = pipe_look(c);
-        if (got > 0)
-            c.newest_size = static_cast<std::size_t>(got);
-        drop_padding(c);
+        c.search.drop_padding(c);
         // Between its documents a host has nothing but its connection, unless others need its pipe.
         c.host.hold(c.type == e_Scan    ? host_places::scan_connection
                     : c.holds_up_others ? host_places::printer
@@ -317,8 +172,8 @@ void look(connection &c)
         c.host.set_stage(stage_of_host(c));
         bool is_silent = c.holds_up_others ? c.host.must_leave() : c.host.ticks_left() == 0;
         bool is_all = got < 0 || c.is_given_up || is_silent;
-        switch (find_language(c, is_all)) {
-        case found:
+        switch (c.search.look(c, is_all)) {
+        case search_result::found:
             c.host.end();
             c.stage = waiting;
             if (needs_printer(c)) {
@@ -328,13 +183,16 @@ void look(connection &c)
                 c.turn.take_commands();
             }
             return;
-        case needs_more:
+        case search_result::needs_more:
             if (is_all)
                 return close(c);
             if (got == 0)
                 return wait_for_host(c);
             break;
-        case look_again:
+        case search_result::unknown:
+            lose_document(c);
+            break;
+        case search_result::look_again:
             break;
         }
     }
@@ -352,52 +210,33 @@ void hand_over(connection &c)
     c.report = {};
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
-    int result = router_try_send_msg(c.parser->ParserModuleID, &message);
-    if (result == 0)
+    if (router_try_send_msg(c.search.parser().ParserModuleID, &message) == 0)
         return;
-    c.stage = looking;
-    if (result != router_mailbox_full)
-        return pass_over(c);
     // Try again in the next turn: a parser that is busy with a slow host must hold up nobody else.
-    c.sought = given_language;
+    c.stage = looking;
+    c.search.keep_parser();
     c.turn.give_up();
-}
-
-sought_data what_follows(const parse_report &report)
-{
-    if (report.next_parser)
-        return given_language;
-    return report.start_of_next.empty() ? any_language : next_page;
 }
 
 // The parser has finished.
 void take_back(connection &c)
 {
     const parse_report &report = c.report;
+    const bool has_lost_turn = !report.start_of_next.empty();
     c.stage = looking;
-    c.sought = what_follows(report);
     if (report.host_was_silent)
-        c.is_given_up = c.sought != next_page;
-    // If the guess was wrong and no page began, what follows is no rest of a job either.
-    c.follows_job = !std::exchange(c.is_page_guessed, false) || report.had_page;
-    c.may_be_gzip = c.finds_gzip && !c.gzip;
+        c.is_given_up = !has_lost_turn;
     if (report.had_document) {
         c.pjl.document_is_due = false;
-        if (c.sought == next_page) {
+        if (has_lost_turn) {
             c.turn.end_document_in_silence();
         } else {
             c.turn.end_document(c.host.pause_at_end());
             c.host.begin_anew();
         }
     }
-    const bool was_refused =
-        c.position == 0 && !report.next_parser && !c.parser->signature().empty();
-    if (was_refused)  // the parser would be given the same again
-        c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
-    if (was_refused || report.passes_over)
-        pass_over(c);
-    else if (report.next_parser)
-        c.parser = report.next_parser;
+    if (!c.search.go_on(c))
+        lose_document(c);
 }
 
 // --- the thread
@@ -480,17 +319,6 @@ host_stage connmgr_stage_at_end(IOReg *pipe)
     const bool has_connection = is_of_network(pipe->control(pipe, pipe_port_id, nullptr));
     return has_connection && !pipe->holds_up_others ? host_stage::until_closed
                                                     : host_stage::may_go_on;
-}
-
-std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ignored)
-{
-    if (pipe->control(pipe, pipe_port_id, nullptr) != port_usb)
-        return data.npos;
-    for (std::size_t at = ignored * usb_packet_size; at < data.size(); at += usb_packet_size) {
-        if (begins_surely(pipe->type, data.substr(at)))
-            return at;
-    }
-    return data.npos;
 }
 
 port_id connmgr_get_current_port()

@@ -8,6 +8,8 @@ namespace {
 // Page data doesn't hold so many given bytes by chance.
 constexpr std::size_t sure_signature_size = 7;
 
+constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multiples
+
 registered_parser *parsers = nullptr;
 
 template <typename Condition>
@@ -22,6 +24,15 @@ const registered_parser *first_parser(pipe_type type, Condition condition)
 bool has_signature(const registered_parser &p, std::string_view data)
 {
     return !p.signature().empty() && data.starts_with(p.signature());
+}
+
+// Whether a document or command begins here, in the middle of other data.
+bool begins_surely(pipe_type type, std::string_view data)
+{
+    return first_parser(type, [=](const registered_parser &p) {
+        return has_signature(p, data) &&
+               (p.is_document ? p.is_document(data) : p.signature().size() >= sure_signature_size);
+    });
 }
 
 }  // namespace
@@ -61,18 +72,21 @@ const registered_parser *find_parser_by_name(pipe_type type, std::string_view na
     return first_parser(type, [=](const registered_parser &p) { return p.ParseString == name; });
 }
 
-bool begins_surely(pipe_type type, std::string_view data)
-{
-    return first_parser(type, [=](const registered_parser &p) {
-        return has_signature(p, data) &&
-               (p.is_document ? p.is_document(data) : p.signature().size() >= sure_signature_size);
-    });
-}
-
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)
 {
     return first_parser(pipe->type,
                         [=](const registered_parser &p) { return has_signature(p, data); });
+}
+
+std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ignored)
+{
+    if (pipe->control(pipe, pipe_port_id, nullptr) != port_usb)
+        return data.npos;
+    for (std::size_t at = ignored * usb_packet_size; at < data.size(); at += usb_packet_size) {
+        if (begins_surely(pipe->type, data.substr(at)))
+            return at;
+    }
+    return data.npos;
 }
 
 int connmgr_register_parser(const connmgr_parser_reg_t *parser)

@@ -19,6 +19,3 @@ struct registered_parser : connmgr_parser_reg_t {
 std::optional<const registered_parser *> find_parser(pipe_type type, std::string_view data,
                                                      bool is_all);
 const registered_parser *find_parser_by_name(pipe_type type, std::string_view name);
-
-// Whether a document or command begins here, in the middle of other data.
-bool begins_surely(pipe_type type, std::string_view data);

@@ -252,6 +252,8 @@ int pipe_look(connmgr_pipe &pipe)
         pipe.damaged = true;
         return end_of_data;
     }
+    if (got > 0)
+        pipe.newest_size = static_cast<std::size_t>(got);
     return got;
 }
 

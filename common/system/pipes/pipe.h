@@ -44,11 +44,13 @@ struct connmgr_pipe : IOReg {
     ~connmgr_pipe();
 
     connmgr_port_t port;
+    bool finds_gzip = false;      // as the port wants it
     byte_store held;              // what readers get first, inflated if it was compressed
     gzip_stream *gzip = nullptr;  // while the port's data is compressed
     byte_store early;      // came from the port already, and isn't inflated yet, or needn't be
     bool damaged = false;  // nothing that makes sense will come
-    std::uint32_t position = 0;  // how many bytes the parser has read, less what it put back
+    std::uint32_t position = 0;   // how many bytes the parser has read, less what it put back
+    std::size_t newest_size = 0;  // of the data that came last
 };
 
 constexpr std::uint32_t pipe_look_ahead = 1024;
