@@ -23,7 +23,7 @@ constexpr std::int32_t longest_pause_usec = 10'000;  // between two turns
 enum pipe_stage : std::uint8_t {
     idle,
     looking,  // for the language of what comes
-    waiting,  // for the pipe before it
+    waiting,  // for the printer, if its parser needs that
     parsing,
     closing,  // the port is being told
 };
@@ -32,11 +32,10 @@ struct connection : connmgr_pipe {
     using connmgr_pipe::connmgr_pipe;
 
     connection *next = nullptr;
-    pipe_stage stage = idle;
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
-    // Only the connection manager's thread changes the stage and what follows, but for
-    // connmgr_end_job().
+    // Only the connection manager's thread changes what follows, but for connmgr_end_job().
+    pipe_stage stage = idle;
     std::uint32_t order = 0;  // who called first, or whose document came first
     printer_turn turn;
     bool called_again = false;
@@ -109,16 +108,18 @@ void close(connection &c)
         c.stage = idle;
 }
 
-bool is_of_network(int port)
+bool is_on_network(IOReg &pipe)
 {
+    const int port = pipe.control(&pipe, pipe_port_id, nullptr);
     return port == port_network || port == port_wifi;
 }
 
 host_stage stage_of_host(connection &c)
 {
-    const bool has_connection = is_of_network(c.control(&c, pipe_port_id, nullptr));
+    const bool has_connection = is_on_network(c);
     const sought_data sought = c.search.sought();
-    // The rest of a cancelled job counts, too: a host that can't send it would send the job again.
+    // The rest of a cancelled job is waited for like a document: a host that can't send it would
+    // send the job again.
     if (sought == sought_data::given_language ||
         (has_connection && (c.pjl.document_is_due || sought == sought_data::end_of_rest)))
         return host_stage::in_document;
@@ -134,6 +135,7 @@ void wait_for_host(connection &c)
     c.host.begin();
     if (c.host.ticks() < host_pause_ticks)
         return;
+    // After a pause another job comes, unless more of this one is due.
     const sought_data sought = c.search.sought();
     if (!c.pjl.document_is_due && sought != sought_data::given_language &&
         sought != sought_data::next_page)
@@ -170,6 +172,7 @@ void look(connection &c)
                     : c.holds_up_others ? host_places::printer
                                         : host_places::print_connection);
         c.host.set_stage(stage_of_host(c));
+        // When others want just the connection, the port itself ends it.
         bool is_silent = c.holds_up_others ? c.host.must_leave() : c.host.ticks_left() == 0;
         bool is_all = got < 0 || c.is_given_up || is_silent;
         switch (c.search.look(c, is_all)) {
@@ -274,11 +277,11 @@ void *connect_mgr_thread(void *)
         while (connection *c = first_to_call(may_be_served))
             hand_over(*c);
 
-        done = 0;
+        auto is_looking = [](const connection &c) { return c.stage == looking; };
         MESSAGE message;
         if (posix_wait_for_message(cm.mailbox, &message, sizeof message,
-                                   first_to_call(is_next) ? longest_pause_usec
-                                                          : posix_wait_forever) == 0)
+                                   first_to_call(is_looking) ? longest_pause_usec
+                                                             : posix_wait_forever) == 0)
             handle(message);
     }
 }
@@ -316,9 +319,8 @@ void connmgr_pass_over(IOReg *pipe)
 
 host_stage connmgr_stage_at_end(IOReg *pipe)
 {
-    const bool has_connection = is_of_network(pipe->control(pipe, pipe_port_id, nullptr));
-    return has_connection && !pipe->holds_up_others ? host_stage::until_closed
-                                                    : host_stage::may_go_on;
+    return is_on_network(*pipe) && !pipe->holds_up_others ? host_stage::until_closed
+                                                          : host_stage::may_go_on;
 }
 
 port_id connmgr_get_current_port()

@@ -2,10 +2,10 @@
 // gives the pipe to the parser of that language.
 //
 // A port creates a pipe once, and connects it whenever data arrives. Parsers take turns on it until
-// no data is left; then the port gets pipe_finished. Data that no parser knows is passed over up to
-// the next universal exit language, or a long pause. Pipes that are printed wait for each other:
-// see printer_turns.h. Those with commands don't wait, nor do scan pipes, since their parser tells
-// a second host itself that it is busy.
+// no data is left; then the port gets pipe_finished. Data that no parser knows is passed over: see
+// language_search.h. Pipes that are printed wait for each other: see printer_turns.h. Those with
+// commands don't wait, nor do scan pipes, since their parser tells a second host itself that it is
+// busy.
 #pragma once
 
 #include <cstdint>
@@ -90,7 +90,7 @@ struct IOReg {
     int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
     // Set by ports that follow their print jobs: see common/pages/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
-    host_wait host;  // how long the parsers have waited for its data
+    host_wait host;  // how long the printer has waited for the host
     // Other hosts wait until the pipe has finished, and not only for its documents. The port says
     // so before it connects the pipe.
     bool holds_up_others = false;

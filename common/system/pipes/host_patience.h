@@ -45,8 +45,8 @@ host_patience host_patience_in(host_stage stage);
 // What hosts can have, and who else wants it.
 class host_place {
 public:
-    // `has_waiting_hosts` is asked while a host pauses. It must not wait, and needs no lock to look
-    // at memory, since nothing preempts it meanwhile.
+    // `has_waiting_hosts` is asked whenever a host pauses or sends data. It must not wait, and
+    // needs no lock to look at memory, since nothing preempts it meanwhile.
     void watch(bool (*has_waiting_hosts)());
     // Somebody has asked for it in vain, and may come again.
     void want();
@@ -102,8 +102,8 @@ public:
     void send_away();
 
     host_stage stage() const { return stage_; }
-    // The longest wait, in ticks, that ended with more data in a stage in which all could have come
-    // already, such as may_go_on.
+    // The longest wait since enter(), in ticks, that ended with more data in a stage in which all
+    // could have come already, such as may_go_on.
     std::uint32_t pause_at_end() const { return pause_at_end_; }
 
 private:

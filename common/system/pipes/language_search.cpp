@@ -21,6 +21,7 @@ void report_unknown(std::string_view data)
 }
 
 // Looks for the next job behind data that makes no sense, perhaps of a program that was stopped.
+// Packets are counted from the beginning of the data that came last.
 std::size_t find_new_job(connmgr_pipe &pipe)
 {
     const std::string_view data = pipe.held.view();

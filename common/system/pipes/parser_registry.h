@@ -11,10 +11,11 @@ struct registered_parser : connmgr_parser_reg_t {
     // Empty for a parser that is only chosen by its name.
     std::string_view signature() const;
     bool takes_commands() const { return has_command != nullptr; }
+    // Whether the parser needs no more data than this to begin.
     bool can_begin(std::string_view data) const;
 };
 
-// Null when nobody takes it, and nothing while more data may tell. `is_all` says that none will
+// Null when nobody takes it, and nullopt while more data may tell. `is_all` says that none will
 // come.
 std::optional<const registered_parser *> find_parser(pipe_type type, std::string_view data,
                                                      bool is_all);

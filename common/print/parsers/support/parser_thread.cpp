@@ -44,7 +44,7 @@ void parser_thread::start(const parser_identity &identity, pipe_handler serve)
     DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
 }
 
-// Pipes that are printed wait for each other, so no other comes while one is being served.
+// Documents wait for each other in the connection manager, and commands in the queue.
 void parser_thread::run()
 {
     SysWaitForInit();
