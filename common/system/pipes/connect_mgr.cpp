@@ -108,15 +108,9 @@ void close(connection &c)
         c.stage = idle;
 }
 
-bool is_on_network(IOReg &pipe)
-{
-    const int port = pipe.control(&pipe, pipe_port_id, nullptr);
-    return port == port_network || port == port_wifi;
-}
-
 host_stage stage_of_host(connection &c)
 {
-    const bool has_connection = is_on_network(c);
+    const bool has_connection = connmgr_is_on_network(&c);
     const sought_data sought = c.search.sought();
     // The rest of a cancelled job is waited for like a document: a host that can't send it would
     // send the job again.
@@ -317,10 +311,16 @@ void connmgr_pass_over(IOReg *pipe)
     pipe->report.passes_over = true;
 }
 
+bool connmgr_is_on_network(IOReg *pipe)
+{
+    const int port = pipe->control(pipe, pipe_port_id, nullptr);
+    return port == port_network || port == port_wifi;
+}
+
 host_stage connmgr_stage_at_end(IOReg *pipe)
 {
-    return is_on_network(*pipe) && !pipe->holds_up_others ? host_stage::until_closed
-                                                          : host_stage::may_go_on;
+    return connmgr_is_on_network(pipe) && !pipe->holds_up_others ? host_stage::until_closed
+                                                                 : host_stage::may_go_on;
 }
 
 port_id connmgr_get_current_port()

@@ -142,6 +142,9 @@ void connmgr_end_job(IOReg *pipe);
 // Has the data up to the next universal exit language dropped after connmgr_end_parse().
 void connmgr_pass_over(IOReg *pipe);
 
+// Whether the pipe comes from a host on the network, by cable or Wi-Fi.
+bool connmgr_is_on_network(IOReg *pipe);
+
 // What the pipe's host is to do next when all of its data may have come.
 host_stage connmgr_stage_at_end(IOReg *pipe);
 

@@ -27,11 +27,19 @@ std::string wifi_read_wep_key(std::string_view text)
     return is_key ? std::string{as_text({key, size})} : "";
 }
 
+std::string wifi_entered_key(const wifi_intf_info_t &info)
+{
+    if (info.sec_mode == WIFI_SEC_OPEN)
+        return {};
+    return info.sec_mode == WIFI_SEC_WEP ? info.wep_key[info.wep_cur_key % wifi_wep_keys]
+                                         : info.wpa_passphrase;
+}
+
 bool wifi_has_key(const wifi_intf_info_t &info)
 {
     if (info.sec_mode == WIFI_SEC_OPEN)
         return true;
-    return info.sec_mode == WIFI_SEC_WEP
-               ? !wifi_read_wep_key(info.wep_key[info.wep_cur_key % wifi_wep_keys]).empty()
-               : wifi_is_passphrase(info.wpa_passphrase);
+    const std::string key = wifi_entered_key(info);
+    return info.sec_mode == WIFI_SEC_WEP ? !wifi_read_wep_key(key).empty()
+                                         : wifi_is_passphrase(key);
 }

@@ -70,6 +70,9 @@ bool wifi_is_passphrase(std::string_view text);
 // The key that is written as 5 or 13 characters, or as 10 or 26 hexadecimal digits. Empty for any
 // other text.
 std::string wifi_read_wep_key(std::string_view text);
+// What a user enters to join the network: its passphrase, or the WEP key in use. Empty for an open
+// network.
+std::string wifi_entered_key(const wifi_intf_info_t &info);
 // Whether there is a key for the security mode. An open network needs none.
 bool wifi_has_key(const wifi_intf_info_t &info);
 

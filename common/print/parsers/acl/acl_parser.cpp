@@ -49,10 +49,8 @@ struct {
 
 bool is_allowed(IOReg *pipe, const acl_command &command)
 {
-    int port = pipe->control(pipe, pipe_port_id, nullptr);
-    bool is_remote = port == port_network || port == port_wifi;
-    return command.access == acl_harmless || (!is_remote && !pipe->may_be_content) ||
-           service_access_is_on();
+    return command.access == acl_harmless ||
+           (!connmgr_is_on_network(pipe) && !pipe->may_be_content) || service_access_is_on();
 }
 
 int run_command(IOReg *pipe, std::uint16_t code, const std::uint8_t *block)

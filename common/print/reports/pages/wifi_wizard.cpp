@@ -37,21 +37,6 @@ struct site_settings {
 };
 stored_record<site_settings> setup_sites;
 
-bool is_secured()
-{
-    return oid_number(OID_WIFI_INTF_SEC_MODE, WIFI_INTF_UAP) != WIFI_SEC_OPEN;
-}
-
-// What a guest has to enter.
-std::string passphrase()
-{
-    const wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_UAP);
-    if (info.sec_mode == WIFI_SEC_OPEN)
-        return {};
-    return info.sec_mode == WIFI_SEC_WEP ? info.wep_key[info.wep_cur_key % wifi_wep_keys]
-                                         : info.wpa_passphrase;
-}
-
 // The print name without " Series".
 std::string product_name()
 {
@@ -97,14 +82,16 @@ std::string ipage_hotspot_name()
 
 ipage_passphrase_lines ipage_hotspot_passphrase()
 {
-    std::string whole = passphrase();
+    std::string whole = wifi_entered_key(wifi_intf_get_info(WIFI_INTF_UAP));
     std::size_t first = std::min(whole.size(), longest_line);
     return {whole.substr(0, first), whole.substr(first)};
 }
 
 std::string ipage_wifi_setup_text()
 {
-    if (is_secured() && passphrase().empty()) {
+    const wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_UAP);
+    const std::string key = wifi_entered_key(info);
+    if (info.sec_mode != WIFI_SEC_OPEN && key.empty()) {
         ipage_log("base64_encode error, encLen<=0!\n");
         return {};
     }
@@ -113,7 +100,7 @@ std::string ipage_wifi_setup_text()
                            : std::string{setup_sites->global} + "/global/app.html";
     return "http://" + site + "?PD=" + product_name() + "&FW=" + oid_text(OID_PLATFORM_FW_VERSION) +
            "&SN=" + oid_text(OID_PLATFORM_PRODUCT_SERIAL_NUM) + "&SSID=" + ipage_hotspot_name() +
-           "&PW=" + base64_text(passphrase());
+           "&PW=" + base64_text(key);
 }
 
 int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t, ipage_language language)

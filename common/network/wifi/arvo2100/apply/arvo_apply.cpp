@@ -57,7 +57,7 @@ std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
     }
     credentials.authentication =
         info.wep_auth_mode == WIFI_WEP_SHARED ? ARVO_AUTH_WEP_SHARED : ARVO_AUTH_WEP_OPEN;
-    std::string_view text = info.wep_key[info.wep_cur_key % wifi_wep_keys];
+    const std::string text = wifi_entered_key(info);
     std::string key = wifi_read_wep_key(text);
     if (key.empty() && !(text.empty() && info.wep_auth_mode == WIFI_WEP_OPEN)) {
         WIFI_LOG(LOG_ERR, "%s keylen error!need len = 5 or 13 in ASCII, 10 or 26 in hex !!!\n",
