@@ -36,6 +36,11 @@ def list_usb_devices():
         return b""
 
 
+def wait_for_usb_devices():
+    # A client sees the end of its connection a moment before the printer has its place free again.
+    wait_for(lambda: b"/printer/usb" in list_usb_devices(), "the list of USB devices", PATIENCE)
+
+
 def is_true_for_nobody(condition):
     """Tests the condition in a process of another user."""
     child = os.fork()
@@ -58,7 +63,7 @@ class Guards(unittest.TestCase):
             self.assertEqual((STATE / name).stat().st_mode & 0o777, 0o600)
 
     def test_the_usb_cable_is_the_owners(self):
-        self.assertIn(b"/printer/usb", list_usb_devices())
+        wait_for_usb_devices()
         if os.getuid() != 0:
             self.skipTest("only root can act as another user")
         self.assertTrue(is_true_for_nobody(lambda: list_usb_devices() == b""))
@@ -79,7 +84,7 @@ class Guards(unittest.TestCase):
         still_open = [each for each in silent if not is_closed(each, 0)]
         self.assertLessEqual(len(still_open), 8)
         self.assertTrue(all(is_closed(each) for each in still_open))
-        self.assertIn(b"/printer/usb", list_usb_devices())
+        wait_for_usb_devices()
 
     def test_a_firmware_reset_ends_all_connections_and_keeps_new_ones(self):
         clients = [self.connect(port) for port in ("http", "raw", "ipp")]
