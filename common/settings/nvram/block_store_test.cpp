@@ -219,6 +219,31 @@ TEST_F(BlockStore, wears_the_flash_evenly)
             << "the area at " << address;
 }
 
+// Some cells read as erased, and the next record just fits there.
+TEST_F(BlockStore, brings_nothing_back_that_lies_behind_lost_cells)
+{
+    failing_flash flash{areas * area_size};
+    block_store store{lock};
+    ASSERT_TRUE(open(store, flash));
+    const stored_block found{1, bytes(4)}, behind{2, bytes(4)};
+    for (auto &[label, value] : {std::pair{"kept", found}, {"lost", found}, {"kept", behind}}) {
+        put(store, label, value);
+        ASSERT_TRUE(store.write_changes());
+    }
+    const std::size_t record = nv_record_size(4);
+    std::fill_n(flash.cells.begin() + page_size + record, record, nv_erased);
+
+    block_store restarted{lock};
+    ASSERT_TRUE(open(restarted, flash));
+    ASSERT_EQ(get(restarted, "kept"), found);
+    put(restarted, "more", found);
+    ASSERT_TRUE(restarted.write_changes());
+    block_store again{lock};
+    ASSERT_TRUE(open(again, flash));
+    EXPECT_EQ(get(again, "kept"), found);
+    EXPECT_EQ(get(again, "more"), found);
+}
+
 TEST_F(BlockStore, keeps_changes_until_the_flash_can_be_written)
 {
     failing_flash flash{areas * area_size};

@@ -116,12 +116,21 @@ bool record_log::read_records(const record_receiver &found)
 bool record_log::append(const nv_record_t &record)
 {
     std::span bytes = nv_record_bytes(record);
-    if (bytes.size() <= room() && write(address_of(area_) + end_, bytes)) {
+    if (bytes.size() <= room() && ends_behind(bytes.size()) &&
+        write(address_of(area_) + end_, bytes)) {
         end_ += static_cast<std::uint32_t>(bytes.size());
         return true;
     }
     end_ = area_size_;
     return false;
+}
+
+// Whether the log will end behind a record of this size: the next start finds its end by an erased
+// head. Where cells have lost their content, older records may follow, which must not come back.
+bool record_log::ends_behind(std::size_t size)
+{
+    return is_erased(*memory_, address_of(area_) + end_ + static_cast<std::uint32_t>(size),
+                     std::min(sizeof(nv_record_t), room() - size));
 }
 
 bool record_log::restart(std::span<const std::byte> records)
