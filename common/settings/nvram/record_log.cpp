@@ -115,22 +115,19 @@ bool record_log::read_records(const record_receiver &found)
 
 bool record_log::append(const nv_record_t &record)
 {
-    std::span bytes = nv_record_bytes(record);
-    if (bytes.size() <= room() && ends_behind(bytes.size()) &&
-        write(address_of(area_) + end_, bytes)) {
+    const std::span bytes = nv_record_bytes(record);
+    const std::uint32_t address = address_of(area_) + end_;
+    // The next start finds the log's end by an erased head. Where cells have lost their content,
+    // older records may follow, which must not come back.
+    const std::size_t with_next_head =
+        std::min<std::size_t>(bytes.size() + sizeof(nv_record_t), room());
+    if (bytes.size() <= room() && is_erased(*memory_, address, with_next_head) &&
+        write(address, bytes)) {
         end_ += static_cast<std::uint32_t>(bytes.size());
         return true;
     }
     end_ = area_size_;
     return false;
-}
-
-// Whether the log will end behind a record of this size: the next start finds its end by an erased
-// head. Where cells have lost their content, older records may follow, which must not come back.
-bool record_log::ends_behind(std::size_t size)
-{
-    return is_erased(*memory_, address_of(area_) + end_ + static_cast<std::uint32_t>(size),
-                     std::min(sizeof(nv_record_t), room() - size));
 }
 
 bool record_log::restart(std::span<const std::byte> records)
@@ -158,11 +155,8 @@ bool record_log::write_area(std::uint32_t area, std::span<const std::byte> recor
            write(address, std::as_bytes(std::span{&header, 1}));
 }
 
-// Writes only to erased memory, and verifies by reading back.
+// Verifies by reading back.
 bool record_log::write(std::uint32_t address, std::span<const std::byte> bytes)
 {
-    if (bytes.empty())
-        return true;
-    return is_erased(*memory_, address, bytes.size()) && memory_->write(address, bytes) &&
-           holds(*memory_, address, bytes);
+    return bytes.empty() || (memory_->write(address, bytes) && holds(*memory_, address, bytes));
 }

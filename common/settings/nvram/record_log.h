@@ -51,7 +51,6 @@ public:
 private:
     bool find_area();
     bool read_records(const record_receiver &found);
-    bool ends_behind(std::size_t size);
     bool write_area(std::uint32_t area, std::span<const std::byte> records);
     bool write(std::uint32_t address, std::span<const std::byte> bytes);
     std::uint32_t room() const { return area_size_ - end_; }
